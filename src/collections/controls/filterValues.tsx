@@ -2,6 +2,7 @@
 
 import { type ReactNode, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { textFinder } from "#model/find/searchTerms.ts"
 import { joinItems, labelled } from "#model/i18n/punctuation.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -9,7 +10,6 @@ import { classLabel, optionWords } from "#model/objects/classLabels.ts"
 import { propertyTargets } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
-import { plainKey } from "#model/titles/titleKeys.ts"
 import { listedClassIds, type ValueFilter, type ViewFilter } from "#model/views/viewDefinitions.ts"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import {
@@ -151,8 +151,8 @@ const shownCount = 100
 
 export const ValueFinder = ({ options, chosen, onToggle }: ValueFinderProps) => {
   const [query, setQuery] = useState("")
-  const wanted = plainKey(query.trim())
-  const found = options.filter(({ text }) => plainKey(text).includes(wanted))
+  const isFound = textFinder(query)
+  const found = options.filter(({ text }) => isFound(text))
   const isChosen = ({ value }: FilterValueOption) => chosen.includes(value)
   const shown = [...found.filter(isChosen), ...found.filter(option => !isChosen(option))]
   const label = translate("notesDb.findValue")

@@ -10,7 +10,8 @@ import { classLabel } from "#model/objects/classLabels.ts"
 import { className, noteClasses } from "#model/objects/classRegistry.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
-import { plainKey, titleKey } from "#model/titles/titleKeys.ts"
+import { nameMatcher } from "#model/titles/nameMatching.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
 import { insertFromDialog } from "#outline/media/dialogs/insertFromDialog.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
@@ -78,15 +79,12 @@ export const CreateDatabaseDialog = ({
   const candidates = kinds.map(id => ({ id, name: className(id) }))
   const kind = picked ?? classForDatabaseName(title, candidates, databaseClassKeywords)
 
-  const wanted = plainKey(title)
+  const matchOf = nameMatcher(title)
   const existing = onlyCreate
     ? []
     : [...objects.values()]
         .filter(
-          object =>
-            object.objectClassId === classIds.database &&
-            isLive(object) &&
-            plainKey(object.title).includes(wanted),
+          object => object.objectClassId === classIds.database && isLive(object) && matchOf(object),
         )
         .sort((a, b) => collatorOf(currentLanguage()).compare(a.title, b.title))
         .slice(0, listedCount)

@@ -1,5 +1,6 @@
 import { useEffect } from "react"
 import { escapePattern } from "#model/find/findMatches.ts"
+import { searchTerms } from "#model/find/searchTerms.ts"
 import { plainKey, searchKey, withoutAccents } from "#model/titles/titleKeys.ts"
 import { dimTitlePrefix } from "#model/titles/titlePaths.ts"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -13,8 +14,6 @@ interface TextSegment {
   readonly text: string
   readonly hit: boolean
 }
-
-export const queryTokens = (query: string): string[] => query.split(/\s+/).filter(Boolean)
 
 const patternRanges = (text: string, pattern: string): TextRange[] =>
   Array.from(text.matchAll(new RegExp(pattern, "giu")), ({ index, 0: found }) => [
@@ -85,14 +84,14 @@ const merged = (ranges: readonly TextRange[]): TextRange[] => {
   return result
 }
 
-/** The places of the whole query. If it doesn't occur, those of each of its words. */
+/** The places of the whole query. If it doesn't occur, those of each of its words and phrases. */
 export const matchRanges = (text: string, query: string): TextRange[] => {
   const needle = searchKey(query.trim())
   if (!needle) return []
   const whole = findOccurrences(text, needle)
-  const tokens = queryTokens(needle)
-  if (whole.length || tokens.length < 2) return whole
-  return merged(tokens.flatMap(token => findOccurrences(text, token)))
+  if (whole.length) return whole
+  const terms = searchTerms(query).filter(term => term.text !== needle)
+  return merged(terms.flatMap(term => findOccurrences(text, term.text)))
 }
 
 export const hitSnippet = (text: string, query: string, context = 16): TextSegment[] => {

@@ -4,7 +4,7 @@ import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppe
 import { translate } from "#model/i18n/translate.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import type { RankedObject } from "#model/titles/objectNames.ts"
+import type { RankedObject } from "#model/titles/nameMatching.ts"
 import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
 import { partLabel } from "#outline/state/partDrawers.ts"
 import { CommandItem } from "#shared/controls/CommandList.tsx"

@@ -9,7 +9,7 @@ import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
-import { rankObjectsByTitle } from "#model/titles/objectNames.ts"
+import { rankObjectsByTitle } from "#model/titles/nameMatching.ts"
 import {
   CommandEmpty,
   CommandGroup,

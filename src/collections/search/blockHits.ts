@@ -10,10 +10,9 @@ import {
 import type { ServerHit } from "#data/api/readEndpoints.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { normalizePart, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
+import { textFinder } from "#model/find/searchTerms.ts"
 import { blockSearchText } from "#model/links/mediaFiles.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { plainKey } from "#model/titles/titleKeys.ts"
-import { queryTokens } from "../hits/HitText.tsx"
 
 export interface PaletteHit {
   readonly blockId: string
@@ -23,11 +22,6 @@ export interface PaletteHit {
 }
 
 const limits = { asked: 24, shown: 12 }
-
-const matchesAllTokens = (text: string, query: string): boolean => {
-  const searched = plainKey(text)
-  return queryTokens(plainKey(query)).every(token => searched.includes(token))
-}
 
 /** Joins both lists. The hits from memory win, since they are up to date. */
 const mergeBlockHits = (
@@ -40,6 +34,7 @@ const mergeBlockHits = (
 const openNoteHits = (noteId: string, query: string): PaletteHit[] => {
   const { trees, objects } = outlineStore.getState()
   const titleOf = (id: string) => objects.get(id)?.title ?? ""
+  const isFound = textFinder(query)
   return objectParts
     .flatMap(part => {
       const blocks = trees.get(treeKey(noteId, part))?.blocks.values() ?? []
@@ -54,7 +49,7 @@ const openNoteHits = (noteId: string, query: string): PaletteHit[] => {
         text: blockSearchText(block.content, block.kind, block.props, titleOf),
       },
     }))
-    .filter(({ hit }) => hit.text && matchesAllTokens(hit.text, query))
+    .filter(({ hit }) => hit.text && isFound(hit.text))
     .sort((a, b) => b.time - a.time)
     .map(({ hit }) => hit)
 }
@@ -108,5 +103,6 @@ export const usePaletteBlockHits = (text: string): Pick<Found, "hits" | "failure
   if (!query) return nothing
   if (found.query === query) return found
   // Until the new answer arrives, the old hits that still match are shown.
-  return { hits: found.hits.filter(hit => matchesAllTokens(hit.text, query)), failure: null }
+  const isFound = textFinder(query)
+  return { hits: found.hits.filter(hit => isFound(hit.text)), failure: null }
 }

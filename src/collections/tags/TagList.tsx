@@ -7,6 +7,7 @@ import { relativeDateLabel } from "#model/dates/dayLabels.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
+import { nameMatcher } from "#model/titles/nameMatching.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { TagChip } from "#objects/links/Tags.tsx"
 import { Button } from "#shared/controls/Button.tsx"
@@ -22,7 +23,7 @@ import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import { ConfirmTrash } from "../trash/ConfirmTrash.tsx"
 import { TagPickDialog } from "./TagPickDialog.tsx"
 import { mergeTags, moveTags, renameTag } from "./tagEdits.ts"
-import { matchesTagName, type TagEntry, type TagSort, tagWallSorters } from "./tagStats.ts"
+import { type TagEntry, type TagSort, tagWallSorters } from "./tagStats.ts"
 
 interface RenameTagDialogProps {
   readonly id: string
@@ -90,8 +91,9 @@ export const tagListRows = (
   query: string,
 ): TagListRow[] => {
   const key = titleKey(query)
+  const matchOf = nameMatcher(query)
   const isWanted = (entry: TagEntry): boolean =>
-    matchesTagName(entry.tag, key) || entry.children.some(isWanted)
+    matchOf(entry.tag) !== null || entry.children.some(isWanted)
   const visit = (entries: readonly TagEntry[], depth: number): TagListRow[] =>
     entries
       .filter(entry => !key || isWanted(entry))

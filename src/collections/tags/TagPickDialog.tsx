@@ -1,8 +1,9 @@
 import { useState } from "react"
 import { liveObjects } from "#data/objects/findObjects.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { nameMatcher } from "#model/titles/nameMatching.ts"
 import { isTag } from "#model/titles/objectNames.ts"
-import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
+import { compareTitlesZh } from "#model/titles/titleKeys.ts"
 import {
   CommandEmpty,
   CommandInput,
@@ -11,7 +12,6 @@ import {
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
-import { matchesTagName } from "./tagStats.ts"
 
 const shownTags = 60
 
@@ -26,10 +26,10 @@ interface TagPickDialogProps {
 /** Asks for the tag that other tags are merged into or moved under. */
 export const TagPickDialog = ({ mode, exclude, onClose, onPick }: TagPickDialogProps) => {
   const [query, setQuery] = useState("")
-  const key = titleKey(query)
+  const matchOf = nameMatcher(query)
   const isMerge = mode === "merge"
   const tags = liveObjects()
-    .filter(tag => isTag(tag) && !exclude.has(tag.id) && (!key || matchesTagName(tag, key)))
+    .filter(tag => isTag(tag) && !exclude.has(tag.id) && matchOf(tag))
     .sort(compareTitlesZh)
     .slice(0, shownTags)
   const pick = (tagId: string | null) => {
@@ -56,7 +56,7 @@ export const TagPickDialog = ({ mode, exclude, onClose, onPick }: TagPickDialogP
           />
           <CommandResults className="max-h-80 p-1.5">
             <CommandEmpty>{translate("searchDialog.noResults")}</CommandEmpty>
-            {!isMerge && !key && (
+            {!isMerge && !query.trim() && (
               <CommandItem value="top" onSelect={() => pick(null)}>
                 {translate("tagList.top")}
               </CommandItem>

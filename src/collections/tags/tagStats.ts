@@ -6,8 +6,8 @@ import { dayMs } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { plainNameKeysOf } from "#model/titles/objectNames.ts"
-import { compareTitlesZh, titleKey, withoutAccents } from "#model/titles/titleKeys.ts"
+import { nameMatcher } from "#model/titles/nameMatching.ts"
+import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { choiceOf, textsIn } from "#shared/lib/textOf.ts"
 import {
@@ -84,13 +84,6 @@ export const tagWallSorters: Readonly<Record<TagSort, (a: TagEntry, b: TagEntry)
   recent: (a, b) => b.total.lastUsed - a.total.lastUsed || byCount(a, b),
 }
 
-/** Whether the title or an alias of the tag contains the text, whatever its accents. `key` is a title key. */
-export const matchesTagName = (tag: ObjectRecord, key: string): boolean => {
-  const names = plainNameKeysOf(tag)
-  const wanted = withoutAccents(key)
-  return [names.title, ...names.aliases].some(name => name.includes(wanted))
-}
-
 const recentMs = 7 * dayMs
 const recentCount = 10
 
@@ -112,9 +105,9 @@ export const tagWallSections = (
   now: number,
 ): TagWallSections => {
   const sorter = tagWallSorters[sort]
-  const key = titleKey(query)
-  if (key) {
-    const found = all.filter(({ tag }) => matchesTagName(tag, key)).sort(sorter)
+  if (titleKey(query)) {
+    const matchOf = nameMatcher(query)
+    const found = all.filter(({ tag }) => matchOf(tag)).sort(sorter)
     return { recent: [], flat: [], cards: [], singles: [], found }
   }
   const sorted = (entries: readonly TagEntry[]): TagEntry[] =>

@@ -13,7 +13,7 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { normalizeTitle } from "#model/titles/titleKeys.ts"
+import { nameMatcher } from "#model/titles/nameMatching.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
@@ -45,14 +45,6 @@ export const groupTrashBatches = (
   }
   return batches
 }
-
-const matchesTrashFilter = (
-  { title, objectClassId }: ObjectRecord,
-  text: string,
-  classId: string | null,
-): boolean =>
-  (classId === null || objectClassId === classId) &&
-  normalizeTitle(title).includes(normalizeTitle(text))
 
 /** The number of whole days in the trash, by the user's calendar. */
 const trashDayCount = (deletedAt: number, now: number): number =>
@@ -89,8 +81,9 @@ export const TrashScreen = () => {
         .sort((a, b) => (b.deletedAt ?? 0) - (a.deletedAt ?? 0)),
     [objects],
   )
-  const shown = trashed.filter(object =>
-    matchesTrashFilter(object, text, type === allTypes ? null : type),
+  const matchOf = nameMatcher(text)
+  const shown = trashed.filter(
+    object => (type === allTypes || object.objectClassId === type) && matchOf(object),
   )
   const rows = groupTrashBatches(shown).flatMap((batch): Row[] => [
     ...(batch.length > 1 ? [{ key: `b:${batch[0]!.id}`, batch }] : []),

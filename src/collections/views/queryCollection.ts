@@ -1,5 +1,6 @@
 /** Evaluates a view in memory: it selects objects, sorts them and puts them into groups. */
 
+import { plainTextFinder } from "#model/find/searchTerms.ts"
 import { defaultPreviewCount } from "#model/kinds/embedDisplay.ts"
 import { notesPageOf } from "#model/objects/builtinClasses.ts"
 import { customProperties, installedClasses } from "#model/objects/classRegistry.ts"
@@ -7,6 +8,7 @@ import { cacheLast } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isObjectProperty, kindInfo } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, tagsOf } from "#model/objects/propertyValues.ts"
+import { nameMatcher } from "#model/titles/nameMatching.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { plainKey } from "#model/titles/titleKeys.ts"
 import type { DatabaseView, ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
@@ -83,9 +85,11 @@ type Selector = (object: ObjectRecord) => boolean
 
 /** A function that says whether a search finds an object. */
 export const searchSelector = (search = "", titleOf: TitleOf): Selector => {
-  const wanted = plainKey(search.trim())
+  if (!search.trim()) return () => true
   const textOf = searchedTexts(installedClasses())(titleOf)
-  return object => !wanted || textOf(object).includes(wanted)
+  const holdsTerms = plainTextFinder(search)
+  const matchOf = nameMatcher(search)
+  return object => holdsTerms(textOf(object)) || matchOf(object) !== null
 }
 
 /** A function that says whether a view shows an object, without a search. */

@@ -6,9 +6,9 @@ import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
+import { textFinder } from "#model/find/searchTerms.ts"
 import { currentPane, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { plainKey } from "#model/titles/titleKeys.ts"
 import { type SuggestItemOf, suggestMenuState, whenSuggestionsClose } from "./suggestState.ts"
 
 type BlockItem = SuggestItemOf<"block">
@@ -24,7 +24,7 @@ const textOf = (content: InlineContent): string =>
 
 /** The matching blocks in all loaded parts of the note. */
 const blocksOfNote = ({ objectId }: ResolvedPane, query: string): BlockItem[] => {
-  const wanted = plainKey(query)
+  const isFound = textFinder(query)
   const { objects, trees } = outlineStore.getState()
   const objectTitle = objects.get(objectId)?.title ?? ""
   const found: { item: BlockItem; time: number }[] = []
@@ -33,7 +33,7 @@ const blocksOfNote = ({ objectId }: ResolvedPane, query: string): BlockItem[] =>
   ])
   for (const { id: blockId, content, lastUpdated: time } of blocks) {
     const text = textOf(content)
-    if (blockId === editedId || !plainKey(text).includes(wanted)) continue
+    if (blockId === editedId || !isFound(text)) continue
     found.push({ item: { kind: "block", blockId, objectId, text, objectTitle }, time })
   }
   return found

@@ -69,6 +69,8 @@ test("notes: the best match first, then what lies under the typed parent, then t
     "newObject muller",
     "moreTypes muller",
   ])
+  setObjects([object("Okonkwo et al. 2012 – Gene flow")])
+  expect(shown(suggestObjects("okonkwo 2012", false))).toHaveLength(1)
 })
 
 test("the choice of classes and back", () => {

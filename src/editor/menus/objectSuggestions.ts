@@ -1,4 +1,4 @@
-/** Suggests notes for the list at the caret, and ranks names for that list and for the list of tags. */
+/** Suggests notes for the list at the caret. */
 
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -6,54 +6,13 @@ import { customClassIds } from "#model/objects/classRegistry.ts"
 import { type Objects, objectsThat } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import {
-  aliasesOf,
-  isTag,
-  nameKeysOf,
-  objectsCalled,
-  plainNameKeysOf,
-} from "#model/titles/objectNames.ts"
-import { straightQuotes, titleKey, withoutAccents } from "#model/titles/titleKeys.ts"
+import { closeness, nameMatcher, rankOfMatch } from "#model/titles/nameMatching.ts"
+import { isTag, nameKeysOf, objectsCalled } from "#model/titles/objectNames.ts"
+import { titleKey } from "#model/titles/titleKeys.ts"
 import { rankByParentPath } from "#model/titles/titlePaths.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
 import { classifyNewTitle, createMenuClasses } from "./newTitleClasses.ts"
 import { type SuggestItem, type SuggestItemOf, suggestMenuState } from "./suggestState.ts"
-
-// Matching names. This runs for all names at every key
-
-export interface NameMatch {
-  /** The key of the matching name. Its quotation marks are as straight as those of the text. */
-  readonly key: string
-  /** The matching name, unless it is the title. */
-  readonly alias?: string
-  /** Set if the name only matches without accents. The key has none then. */
-  readonly isPlain?: true
-}
-
-/** The name of an object that contains the text. `text` is a `titleKey` with straight quotation marks. */
-export const matchName = (object: ObjectRecord, text: string): NameMatch | null => {
-  const keys = nameKeysOf(object)
-  const found = findName(object, keys, text)
-  if (found) return found
-  const plainKeys = plainNameKeysOf(object)
-  const plainText = withoutAccents(text)
-  if (plainKeys === keys && plainText === text) return null
-  const plain = findName(object, plainKeys, plainText)
-  return plain && { ...plain, isPlain: true }
-}
-
-const findName = (
-  object: ObjectRecord,
-  { title, aliases }: ReturnType<typeof nameKeysOf>,
-  text: string,
-): NameMatch | null => {
-  const hasQuotes = text.includes("'") || text.includes('"')
-  const straight = (name: string) => (hasQuotes ? straightQuotes(name) : name)
-  const key = straight(title)
-  if (key.includes(text)) return { key }
-  const at = aliases.findIndex(name => straight(name).includes(text))
-  return at < 0 ? null : { key: straight(aliases[at]!), alias: aliasesOf(object)[at]! }
-}
 
 export const isNamed = (object: ObjectRecord, key: string): boolean => {
   const { title, aliases } = nameKeysOf(object)
@@ -93,20 +52,16 @@ export const newObjectRows = (query: string): SuggestItem[] => {
 export const suggestObjects = (query: string, withCreate = true): SuggestItem[] => {
   const { objects, objectId: shownId } = outlineStore.getState()
   const key = titleKey(query)
-  const text = straightQuotes(key)
-  const plainText = withoutAccents(text)
+  const matchOf = nameMatcher(query)
   const parentRank = rankByParentPath(query)
   let isTaken = false
   const matches: { item: SuggestItemOf<"object">; order: Order }[] = []
   for (const object of liveNotes(objects).values()) {
-    const match = matchName(object, text)
+    const match = matchOf(object)
     if (!match) continue
-    isTaken ||= (!match.isPlain && match.key === text) || isNamed(object, key)
+    isTaken ||= rankOfMatch(match) === closeness.equal || isNamed(object, key)
     const { id: objectId, title, objectClassId, lastUpdated } = object
     if (objectClassId === classIds.template) continue
-    const looked = match.isPlain ? plainText : text
-    const nameRank =
-      (match.isPlain ? 3 : 0) + (match.key === looked ? 0 : match.key.startsWith(looked) ? 1 : 2)
     matches.push({
       item: {
         kind: "object",
@@ -115,7 +70,7 @@ export const suggestObjects = (query: string, withCreate = true): SuggestItem[] 
         objectClassId,
         ...(match.alias !== undefined && { alias: match.alias }),
       },
-      order: [nameRank, parentRank(title), objectId === shownId ? 1 : 0, -lastUpdated],
+      order: [rankOfMatch(match), parentRank(title), objectId === shownId ? 1 : 0, -lastUpdated],
     })
   }
   const rows = firstOf(matches, limit, (a, b) => compareOrders(a.order, b.order))

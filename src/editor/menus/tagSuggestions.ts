@@ -5,18 +5,13 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { groupIn, liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { taggedObjects } from "#model/objects/propertyLinks.ts"
+import { closeness, type NameMatch, nameMatcher, rankOfMatch } from "#model/titles/nameMatching.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
-import { compareTitlesZh, titleKey, withoutAccents } from "#model/titles/titleKeys.ts"
+import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
 import { rankByParentPath } from "#model/titles/titlePaths.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
 import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
-import {
-  compareOrders,
-  isNamed,
-  matchName,
-  type NameMatch,
-  type Order,
-} from "./objectSuggestions.ts"
+import { compareOrders, isNamed, type Order } from "./objectSuggestions.ts"
 import { closeSuggestions, type SuggestItem, type SuggestItemOf } from "./suggestState.ts"
 
 const limit = 8
@@ -52,10 +47,12 @@ const readTagPath = (text: string, tags: readonly ObjectRecord[]) => {
   }
 }
 
-const tagNameRank = (name: string, typed: string): number => {
-  if (name === typed) return 0
-  if (name.startsWith(typed)) return 1
-  return titleKey(name.slice(name.lastIndexOf("/") + 1)).startsWith(typed) ? 2 : 3
+/** Among names that contain the text, those come first whose last part begins with it. */
+const tagNameRank = (match: NameMatch): number => {
+  const { closeness: found, key, text } = match
+  const leaf = titleKey(key.slice(key.lastIndexOf("/") + 1))
+  const isLeaf = found === closeness.contains && leaf.startsWith(text)
+  return rankOfMatch(match) - (isLeaf ? 0.5 : 0)
 }
 
 export const suggestTags = (
@@ -71,17 +68,17 @@ export const suggestTags = (
   const parentRank = rankByParentPath(typed)
   const recentRanks = new Map(recentIds.map((id, index) => [id, index]))
 
-  const plainKey = withoutAccents(typedKey)
+  const matchOf = nameMatcher(typedKey)
 
-  const orderOf = ({ id, title }: ObjectRecord, { key, isPlain }: NameMatch): Order => [
-    typedKey ? (isPlain ? 4 + tagNameRank(key, plainKey) : tagNameRank(key, typedKey)) : 0,
+  const orderOf = ({ id, title }: ObjectRecord, match: NameMatch): Order => [
+    typedKey ? tagNameRank(match) : 0,
     typedKey ? parentRank(title) : 0,
     recentRanks.get(id) ?? recentIds.length,
     -groupIn(tagged, id).size,
   ]
 
   const matches = tags.flatMap(tag => {
-    const match = matchName(tag, typedKey)
+    const match = matchOf(tag)
     return match ? [{ tag, alias: match.alias, order: orderOf(tag, match) }] : []
   })
   const rows = firstOf(

@@ -3,6 +3,7 @@ import { useMemo, useRef, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import type { ClickKeys } from "#core/navigation/links/linkClicks.tsx"
 import { plainClick } from "#core/navigation/links/textLinks.ts"
+import { plainTextFinder } from "#model/find/searchTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { plainKey } from "#model/titles/titleKeys.ts"
@@ -16,7 +17,10 @@ import {
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { GraphToolbarPopover } from "./GraphToolbarPopover.tsx"
 
-/** The notes whose titles contain the query. Equal titles come first, then those that begin with it. */
+/**
+ * The notes whose titles have the words of the query. Equal titles come first, then those that begin
+ * with the query and those that contain it.
+ */
 export const rankGraphMatches = <Node extends { readonly title: string }>(
   nodes: readonly Node[],
   query: string,
@@ -24,10 +28,15 @@ export const rankGraphMatches = <Node extends { readonly title: string }>(
 ): Node[] => {
   const wanted = plainKey(query.trim())
   if (!wanted) return []
-  const rank = (title: string) => (title === wanted ? 0 : title.startsWith(wanted) ? 1 : 2)
+  const isFound = plainTextFinder(query)
+  const rank = (title: string) => {
+    const at = title.indexOf(wanted)
+    if (at !== 0) return at > 0 ? 2 : 3
+    return title === wanted ? 0 : 1
+  }
   return nodes
     .map(node => ({ node, title: plainKey(node.title) }))
-    .filter(({ title }) => title.includes(wanted))
+    .filter(({ title }) => isFound(title))
     .sort((a, b) => rank(a.title) - rank(b.title) || a.title.length - b.title.length)
     .slice(0, limit)
     .map(({ node }) => node)

@@ -1,9 +1,7 @@
-import { firstOf } from "#shared/lib/firstOf.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import { groupIn, groupObjects, type Objects } from "../objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
 import { straightKey, straightQuotes, titleKey, withoutAccents } from "./titleKeys.ts"
-import { rankByParentPath } from "./titlePaths.ts"
 
 /** Names of tags are compared only among tags: a tag may be called like a note. */
 export const isTag = (object: Pick<ObjectRecord, "objectClassId">): boolean =>
@@ -18,7 +16,7 @@ export const aliasesOf = (object: Pick<ObjectRecord, "properties">): readonly st
     : aliases.filter(alias => typeof alias === "string")
 }
 
-interface NameKeys {
+export interface NameKeys {
   readonly title: string
   /** One key for each of `aliasesOf`. */
   readonly aliases: readonly string[]
@@ -81,79 +79,4 @@ const byQuotedName = groupObjects(object => {
 export const objectsQuotedAs = (objects: Objects, name: string): ObjectRecord[] => {
   const key = straightKey(name)
   return quotes.test(key) ? [...groupIn(byQuotedName(objects), key).values()] : []
-}
-
-export interface RankedObject<T extends ObjectRecord = ObjectRecord> {
-  readonly object: T
-  /** The alias that matched instead of the title. */
-  readonly alias?: string
-}
-
-/** How well a name's key matches: 0 equal, 1 begins with the query, 2 holds it, 3 holds its words. */
-const matchRank = (key: string, query: string, words: readonly string[]): number | null => {
-  const at = key.indexOf(query)
-  if (at === 0) return key.length === query.length ? 0 : 1
-  if (at > 0) return 2
-  return words.length > 1 && words.every(word => key.includes(word)) ? 3 : null
-}
-
-/** The objects whose title or alias matches a typed text, the best first. */
-export const rankObjectsByTitle = <T extends ObjectRecord>(
-  objects: Iterable<T>,
-  query: string,
-  limit = 8,
-): RankedObject<T>[] => {
-  const isTemplate = (object: T) => object.objectClassId === classIds.template
-  const queryKey = straightKey(query)
-  if (queryKey === "") {
-    return [...objects]
-      .filter(object => !isTemplate(object))
-      .sort((a, b) => b.lastUpdated - a.lastUpdated)
-      .slice(0, limit)
-      .map(object => ({ object }))
-  }
-  const words = query.split(/\s+/).map(straightKey).filter(Boolean)
-  const hasQuotes = quotes.test(queryKey)
-  const rankOf = (key: string) => matchRank(hasQuotes ? straightQuotes(key) : key, queryKey, words)
-  const plainQuery = withoutAccents(queryKey)
-  const plainWords = words.map(withoutAccents)
-  /** Names that only match without their accents come after all others. */
-  const plainRankOf = (key: string) => {
-    const rank = matchRank(hasQuotes ? straightQuotes(key) : key, plainQuery, plainWords)
-    return rank === null ? null : rank + 4
-  }
-  const parentRank = rankByParentPath(query)
-  const matches: { found: RankedObject<T>; order: number }[] = []
-  for (const object of objects) {
-    const keys = nameKeysOf(object)
-    const plainKeys = plainNameKeysOf(object)
-    const isPlain = plainKeys === keys && plainQuery === queryKey
-    const attempts = [
-      { names: keys, rankName: rankOf },
-      ...(isPlain ? [] : [{ names: plainKeys, rankName: plainRankOf }]),
-    ]
-    let rank: number | null = null
-    let alias: string | undefined
-    for (const { names, rankName } of attempts) {
-      rank ??= rankName(names.title)
-      for (let i = 0; rank === null && i < names.aliases.length; i++) {
-        rank = rankName(names.aliases[i]!)
-        if (rank !== null) alias = aliasesOf(object)[i]
-      }
-    }
-    if (rank === null) continue
-    const found = alias === undefined ? { object } : { object, alias }
-    // One digit for each criterion, the weightiest first.
-    const order =
-      rank * 1000 +
-      parentRank(object.title) * 100 +
-      (alias === undefined ? 0 : 10) +
-      (isTemplate(object) ? 1 : 0)
-    matches.push({ found, order })
-  }
-  return firstOf(
-    matches,
-    limit,
-    (a, b) => a.order - b.order || b.found.object.lastUpdated - a.found.object.lastUpdated,
-  ).map(({ found }) => found)
 }

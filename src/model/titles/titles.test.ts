@@ -1,7 +1,7 @@
 import { expect, test } from "vitest"
 import { classIds } from "../objects/builtinClasses.ts"
 import type { ObjectProperties, ObjectRecord } from "../objects/objectRecord.ts"
-import { rankObjectsByTitle } from "./objectNames.ts"
+import { rankObjectsByTitle } from "./nameMatching.ts"
 import { aliasEditConflicts, duplicateTitleGroups, titleConflicts } from "./titleConflicts.ts"
 import { parseAliases, splitTitlePath, titleKey, uniqueTitle } from "./titleKeys.ts"
 import {

@@ -4,8 +4,9 @@
 
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
-import { nameKeysOf, plainNameKeysOf } from "#model/titles/objectNames.ts"
-import { compareTitlesZh, titleKey, withoutAccents } from "#model/titles/titleKeys.ts"
+import { closeness, type NameMatch, nameMatcher } from "#model/titles/nameMatching.ts"
+import { nameKeysOf } from "#model/titles/objectNames.ts"
+import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
 
 const limits = { recent: 8, all: 200, found: 50 }
@@ -48,20 +49,13 @@ export const tagPickerLists = (
 }
 
 /**
- * How well the object matches. 0: the title begins with the query; 1: the title contains it; 2: an
- * alias does. 3 to 5 are the same without accents, and -1 is no match.
+ * Titles that begin with the query come first, then those that contain it, aliases that do, and names
+ * with its words. Names that only match without accents follow in the same order.
  */
-const tierOf = (object: ObjectRecord, key: string): number => {
-  const tier = tierAmong(nameKeysOf(object), key)
-  if (tier >= 0) return tier
-  const plainTier = tierAmong(plainNameKeysOf(object), withoutAccents(key))
-  return plainTier < 0 ? -1 : plainTier + 3
-}
-
-const tierAmong = ({ title, aliases }: ReturnType<typeof nameKeysOf>, key: string): number => {
-  if (title.startsWith(key)) return 0
-  if (title.includes(key)) return 1
-  return aliases.some(alias => alias.includes(key)) ? 2 : -1
+const tierOf = ({ closeness: found, isPlain, alias }: NameMatch): number => {
+  const ofTitle = found === closeness.contains ? 1 : 0
+  const tier = found > closeness.contains ? 3 : alias === undefined ? ofTitle : 2
+  return isPlain ? tier + 4 : tier
 }
 
 export const rankObjectMatches = (
@@ -70,13 +64,13 @@ export const rankObjectMatches = (
   recentIds: readonly string[],
   recency: Recency,
 ): ObjectRecord[] => {
-  const key = titleKey(query)
-  if (!key) return []
+  if (!titleKey(query)) return []
+  const matchOf = nameMatcher(query)
   const places = new Map(recentIds.map((id, index) => [id, index]))
   const placeOf = ({ id }: ObjectRecord) => places.get(id) ?? recentIds.length
   const matches = candidates.flatMap(object => {
-    const tier = tierOf(object, key)
-    return tier < 0 ? [] : [{ object, tier }]
+    const match = matchOf(object)
+    return match ? [{ object, tier: tierOf(match) }] : []
   })
   return firstOf(
     matches,

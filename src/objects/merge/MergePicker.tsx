@@ -12,7 +12,7 @@ import { classLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { canMerge, mergeCandidates } from "#model/snapshots/mergePlan.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
-import { rankObjectsByTitle } from "#model/titles/objectNames.ts"
+import { rankObjectsByTitle } from "#model/titles/nameMatching.ts"
 import {
   CommandEmpty,
   CommandGroup,

@@ -5,13 +5,13 @@ import { officialTemplateFor, type TemplateChoice } from "#data/objects/definiti
 import { byCreation } from "#data/objects/templateChoice.ts"
 import { type BlockSpec, normalizePart, treeKey } from "#model/blocks/block.ts"
 import { AppError } from "#model/errors/appError.ts"
+import { textFinder } from "#model/find/searchTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabelWithUnit } from "#model/objects/classLabels.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { periodTemplateKey } from "#model/objects/templateKeys.ts"
 import { dispatch, dispatchAndFocus, outlineStore } from "#model/store/outlineStore.ts"
-import { plainKey } from "#model/titles/titleKeys.ts"
 
 export interface TemplateInsertItem {
   readonly key: string
@@ -66,12 +66,12 @@ export const templateInsertItems = (
       },
     ]
   })
-  const wanted = plainKey(query.trim())
+  const isFound = textFinder(query)
   return [
     ...own.filter(({ group }) => group === "block"),
     ...official,
     ...own.filter(({ group }) => group === "page"),
-  ].filter(({ name, hint }) => plainKey(`${name}\n${hint}`).includes(wanted))
+  ].filter(({ name, hint }) => isFound(`${name}\n${hint}`))
 }
 
 /**

@@ -1,7 +1,7 @@
 import { X } from "lucide-react"
 import { useState } from "react"
+import { textFinder } from "#model/find/searchTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { plainKey } from "#model/titles/titleKeys.ts"
 import {
   CommandEmpty,
   CommandInput,
@@ -21,10 +21,8 @@ export interface AllTabsProps {
   readonly close: (item: MainTabItem) => void
 }
 
-const matches = ({ title, fullTitle }: MainTabItem, filter: string): boolean => {
-  const wanted = plainKey(filter.trim())
-  return [title, fullTitle].some(text => plainKey(text).includes(wanted))
-}
+const matches = ({ title, fullTitle }: MainTabItem, filter: string): boolean =>
+  textFinder(filter)(`${title}\n${fullTitle}`)
 
 const CloseButton = ({ title, close }: { readonly title: string; readonly close: () => void }) => {
   const label = translate("workspaceTabs.closeValue", { value: title })

@@ -16,7 +16,7 @@ import { classIds, pinnedClasses } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { rankObjectsByTitle } from "#model/titles/objectNames.ts"
+import { rankObjectsByTitle } from "#model/titles/nameMatching.ts"
 import { compareTitlesZh } from "#model/titles/titleKeys.ts"
 import { countByClass, sidebarTypeOrder, sidebarTypes } from "../../frame/sidebar/TypeSection.tsx"
 import {
