@@ -129,6 +129,84 @@ test("a paste on a slow line goes to where the caret was, whatever one does mean
   await expect.poll(() => lines(page)).toEqual(all)
 })
 
+/** A heading, a list in a list, bold words and a link, and 3,000 words behind them. */
+const article = `<h2>Delta</h2><p>Read <a href="https://e.com/a">this</a> <b>twice</b></p>
+  <ul><li>Banks<ul><li>North</li></ul></li></ul>${"<p>Salt and silt in the water</p>".repeat(500)}`
+
+const pastedLines = [
+  "h2 Delta",
+  "- Read  this/link   twice/bold",
+  "- Banks",
+  "Banks > - North",
+  "- Salt and silt in the water",
+  "- Salt and silt in the waterand on",
+]
+
+const copyArticle = (page: Page) =>
+  page.evaluate(async html => {
+    const text = html.replace(/<\/(p|h2|li)>/g, "\n").replace(/<[^>]*>/g, "")
+    const item = { "text/html": html, "text/plain": text }
+    await navigator.clipboard.write([new ClipboardItem(item)])
+  }, article)
+
+/** The lines of the outline that has this one, some with the line above them. The page draws only some of them. */
+const linesAround = (page: Page, line: string) =>
+  page.evaluate(searched => {
+    interface Block {
+      readonly kind?: string
+      readonly parentId: string | null
+      readonly content: readonly { text?: string; marks?: readonly { type: string }[] }[]
+    }
+    type Trees = ReadonlyMap<string, { blocks: ReadonlyMap<string, Block> }>
+    const { __outline } = globalThis as unknown as { __outline: { getState(): { trees: Trees } } }
+    const wordsOf = ({ content }: Block) =>
+      content.map(({ text, marks = [] }) => [text, ...marks.map(({ type }) => type)].join("/"))
+    for (const { blocks } of __outline.getState().trees.values()) {
+      const lines = [...blocks.values()].flatMap(block => {
+        const parent = blocks.get(block.parentId ?? "")
+        const line = [block.kind ?? "-", ...wordsOf(block)].join(" ")
+        return parent ? [line, `${wordsOf(parent)} > ${line}`] : line
+      })
+      if (lines.some(text => text.includes(searched))) return [...new Set(lines)]
+    }
+    return []
+  }, line)
+
+test.each(["a new note", "the application", "a line that one leaves"])(
+  "an article that is pasted at once into %s is there like any paste",
+  async place => {
+    const { page, ids } = await showNotes([{ title: "Garden" }, { title: "Aside" }])
+    await copyArticle(page)
+    if (place === "a new note") {
+      await page.getByRole("button", { name: "New note" }).click()
+      await page.keyboard.type(`Rivers ${Date.now()}`)
+      await page.keyboard.press("Enter")
+    } else if (place === "the application") {
+      await leaveForDay(page, "A line")
+      await waitUntilSaved(page)
+      await page.reload({ waitUntil: "commit" })
+      await page.locator("textarea:focus").waitFor({ state: "attached" })
+    } else {
+      const letThrough = await holdCode(page, "worker-*.js")
+      await page.reload()
+      await page.locator("[data-scroll]").waitFor()
+      await page.mouse.click(700, 500)
+      setTimeout(letThrough, 1500)
+    }
+    await page.keyboard.type("So: ")
+    await page.keyboard.press("Enter")
+    await page.keyboard.press("Control+v")
+    await page.keyboard.type("and on")
+    if (place === "a line that one leaves") {
+      await goTo(page, `/o/${ids.Aside}`)
+      await page.waitForTimeout(2500)
+      await goTo(page, `/o/${ids.Garden}`)
+    }
+    const around = () => linesAround(page, "and on")
+    await expect.poll(around, { timeout: 10_000 }).toEqual(expect.arrayContaining(pastedLines))
+  },
+)
+
 test("whoever writes in a note that another device merges away goes on in the line", async () => {
   const notes = [
     { title: "Garden", lines: ["Soil"] },

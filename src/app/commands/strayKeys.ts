@@ -6,7 +6,7 @@ import { endsSequence, singleKeyShortcutId } from "#core/navigation/keys/shortcu
 import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { isObjectPath } from "#core/navigation/routes/routes.ts"
-import { isCaretComing } from "#editor/surface/comingCaret.ts"
+import { isCaretComing } from "#editor/typedAhead/comingCaret.ts"
 import {
   currentHand,
   type HandKey,

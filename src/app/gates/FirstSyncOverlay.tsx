@@ -2,7 +2,7 @@ import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { isBrowserOnline } from "#data/sync/browserOnline.ts"
 import { firstSyncOverlayPhase, firstSyncProgress, firstSyncStore } from "#data/sync/firstSync.ts"
-import { hasTypedAhead, isCaretComing } from "#editor/surface/comingCaret.ts"
+import { hasTypedAhead, isCaretComing } from "#editor/typedAhead/comingCaret.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"

@@ -17,6 +17,7 @@ import { readDomSelection } from "../surface/caret.ts"
 import { wordEnded } from "../surface/composition.ts"
 import { holdsCode, textEnd, textStart } from "../surface/editorText.ts"
 import { writeElsewhere } from "../surface/writeElsewhere.ts"
+import { setPasteReader } from "../typedAhead/typedText.ts"
 import { dispatchPaste, plainTextOf, replaceByText } from "./pastedText.ts"
 
 /** Returns false if the editor has to handle the paste. */
@@ -27,9 +28,11 @@ let pasteIntoBlock: Paste | null = null
 export const loadPaste = async (): Promise<void> => {
   const [module] = await Promise.all([import("./pasteIntoBlock.ts"), loadBareAddresses()])
   pasteIntoBlock = module.pasteIntoBlock
+  setPasteReader({ load: loadPaste, read: module.blocksForNote })
 }
 
 export const loadPasteForEditing = (): void => {
+  setPasteReader({ load: loadPaste, read: null })
   registerPreload(loadPaste)
   onceState(
     outlineStore,

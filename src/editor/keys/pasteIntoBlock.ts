@@ -4,7 +4,7 @@ import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
-import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
+import { type NoteLayout, noteLayoutOf, paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import type { Block, BlockSpec } from "#model/blocks/block.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { isContentEmpty, joinWithBreaks } from "#model/content/contentText.ts"
@@ -104,9 +104,8 @@ const pasteImage = (id: string, src: string): void =>
   })
 
 /** The blocks on the clipboard, read from the format that says the most. */
-const readBlocks = (clipboard: DataTransfer): ClipboardBlocks | null => {
-  const pane = currentPane(outlineStore.getState())
-  const options = { bullets: paneNoteLayout(pane) === "document" }
+const readBlocks = (clipboard: DataTransfer, layout: NoteLayout): ClipboardBlocks | null => {
+  const options = { bullets: layout === "document" }
   const read = readClipboardBlocks(clipboard, { ...options, cut: true })
   const html = htmlClipboardSpecs(clipboard, read, editorSchema, options)
   const saysMore =
@@ -119,6 +118,12 @@ const readBlocks = (clipboard: DataTransfer): ClipboardBlocks | null => {
       hasWebFormulas(clipboard.getData("text/html")) ||
       clipboard.getData("text/html").includes(domAttributes.wikiLink))
   return saysMore ? { specs: html, native: false } : read
+}
+
+/** The blocks of a paste into a note that isn't being edited. */
+export const blocksForNote = (clipboard: DataTransfer, objectId: string): readonly BlockSpec[] => {
+  const read = readBlocks(clipboard, noteLayoutOf(objectId))
+  return read ? resolvePastedLinks(pastedBlocks(read, outlineStore.getState().trees)) : []
 }
 
 const joiningKinds: readonly Block["kind"][] = ["quote", "callout"]
@@ -187,7 +192,7 @@ export const pasteIntoBlock = (
   // An address links the selected text, even if it is that of a picture.
   const linksSelection = !state.selection.empty && isHttpUrl(text)
   if (isCopiedText || linksSelection) return pasteInline(view, state, clipboard)
-  const read = readBlocks(clipboard)
+  const read = readBlocks(clipboard, paneNoteLayout(currentPane(outline)))
   if (!read) return pasteInline(view, state, clipboard)
   const blocks = resolvePastedLinks(pastedBlocks(read, outline.trees))
   if (joiningKinds.includes(block?.kind) && blocks.length > 1 && areLines(blocks)) {

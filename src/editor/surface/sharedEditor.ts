@@ -41,9 +41,9 @@ import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content
 import { closeSuggestions } from "../menus/suggestState.ts"
 import { dismissTriggers } from "../menus/triggers.ts"
 import { closeFormatToolbar, showFormatToolbar } from "../toolbar/formatToolbarStore.ts"
+import { focusWithHeldText, isCaretComing, leaveComingCaret } from "../typedAhead/comingCaret.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
 import { chooseSideOfWrap, placeCaret, readDomSelection, renewCaret, selectionIn } from "./caret.ts"
-import { focusWithKeys, isCaretComing, leaveComingCaret } from "./comingCaret.ts"
 import { afterComposition } from "./composition.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { holdsCode, textStart } from "./editorText.ts"
@@ -223,7 +223,7 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
     placeCaret(view, caret)
   } else if (!isSameText) placeCaret(view, offset)
   placed = outline.editing
-  focusWithKeys(view, () => {
+  focusWithHeldText(view, () => {
     view.focus()
     forgetFocusTime(view)
     if (!isGoingOn) chooseSideOfWrap(view, caret)

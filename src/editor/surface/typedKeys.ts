@@ -1,4 +1,4 @@
-/** Sends keys to the editor that were pressed elsewhere. */
+/** Sends keys and pastes to the editor that were meant for it, but went elsewhere. */
 import type { EditorView } from "prosemirror-view"
 
 /** Runs the handlers of a key. False if none handles it. */
@@ -22,4 +22,9 @@ export const typeText = (view: EditorView, text: string): void => {
       view.dispatch(insert())
     }
   }
+}
+
+export const pasteData = (view: EditorView, clipboardData: DataTransfer): void => {
+  const event = new ClipboardEvent("paste", { clipboardData, cancelable: true })
+  view.someProp("handleDOMEvents", handlers => handlers.paste?.(view, event))
 }

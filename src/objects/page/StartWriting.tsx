@@ -2,7 +2,7 @@ import { PenLine } from "lucide-react"
 import { useLayoutEffect, useRef } from "react"
 import { idAtPageEnd } from "#data/objects/byTitle.ts"
 import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
-import { type AwaitedNote, writeAtOnce, writeTypedText } from "#editor/surface/typedText.ts"
+import { type AwaitedNote, writeAtOnce, writeTypedText } from "#editor/typedAhead/typedText.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -53,7 +53,7 @@ const writeWhileLeaving = (): void => {
   for (const [place, text] of draftsStore.getState().drafts) {
     if (!text) continue
     setDraft(place, null)
-    writeAtOnce(text, { idNow: () => noteIdAt(place), keep: () => addToDraft(place, text) })
+    writeAtOnce({ text }, { idNow: () => noteIdAt(place), keep: () => addToDraft(place, text) })
   }
 }
 atPageEnd("take", writeWhileLeaving, writeWhileLeaving)
@@ -64,7 +64,7 @@ export const writeDraft = async (place: string, objectId: string): Promise<void>
   setDraft(place, null)
   if (!text) return
   const keep = () => addToDraft(place, text)
-  await writeTypedText(text, { idNow: () => objectId, keep })
+  await writeTypedText({ text }, { idNow: () => objectId, keep })
 }
 
 /** A text area for the draft, in which the user can go on writing until the note can be created. */

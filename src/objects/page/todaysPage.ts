@@ -18,7 +18,7 @@ import {
   isCaretComing,
   isPageOf,
   typedAhead,
-} from "#editor/surface/comingCaret.ts"
+} from "#editor/typedAhead/comingCaret.ts"
 import {
   dropFirstField,
   type FirstWords,
@@ -27,8 +27,9 @@ import {
   storeFirstWords,
   type WrittenLine,
   writtenLine,
-} from "#editor/surface/firstField.ts"
-import { type AwaitedNote, existingNote, writeBeforeLoading } from "#editor/surface/typedText.ts"
+} from "#editor/typedAhead/firstField.ts"
+import { fromStored } from "#editor/typedAhead/heldText.ts"
+import { type AwaitedNote, existingNote, writeBeforeLoading } from "#editor/typedAhead/typedText.ts"
 import { dayOfTime, todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
@@ -92,7 +93,7 @@ const noteOfDay = (day: string, id: Promise<string | undefined>, address?: strin
       if (!isHere()) throw new Error("the notes are still being read")
       return idNow()
     },
-    keep: text => (isHere() ? keep!(text) : storeFirstWords(text, address)),
+    keep: text => (isHere() ? keep!(text) : storeFirstWords({ text }, address)),
   }
 }
 
@@ -193,7 +194,7 @@ export const expectPressedNote = (): void => {
         ...existingNote(objectId),
         id: () => livingNoteAt(objectId),
         atEnd: true,
-        keep: text => storeFirstWords(text),
+        keep: text => storeFirstWords({ text }),
       }
     : noteOfDay(day!, day === today ? noteOfToday(today) : dayNoteAt(day!), hash)
   const to = { pane: "main", line: "end" } as const
@@ -226,14 +227,15 @@ export const endFirstPresses = (): void => {
  * Writes text from a tab that was closed too early. It is added like a change from another device,
  * since somebody may be writing in the note now.
  */
-export const writeFirstWords = async ({ hash, at, text }: FirstWords): Promise<void> => {
+export const writeFirstWords = async (words: FirstWords): Promise<void> => {
+  const { hash, at } = words
   const { pathname } = readAddress(hash)
   const objectId = objectIdOfPath(pathname)
   const note = objectId && livingNote(getState(), { objectId })
   const day = dayOfJournalPath(pathname) ?? dayOfTime(at)
   const ofDay = async () =>
     (await ensureTodayOnceCaughtUp(day, pause(longestDownload))) ?? ensureDailyNote(day)
-  await writeBeforeLoading(note || (await ofDay()), text)
+  await writeBeforeLoading(note || (await ofDay()), fromStored(words))
 }
 
 /**

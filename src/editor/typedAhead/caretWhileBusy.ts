@@ -10,15 +10,15 @@ import { outlineStore, resumeWriting, setEditing } from "#model/store/outlineSto
 import { onceState } from "#model/store/stateStore.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
+import { activeEditor } from "../surface/sharedEditor.ts"
 import { expectCaret, expectLine, hasTypedAhead, takeTyped } from "./comingCaret.ts"
-import { activeEditor } from "./sharedEditor.ts"
-import { typeText } from "./typedKeys.ts"
+import { type HeldText, plainTextOf, writeHeld } from "./heldText.ts"
 import { existingNote } from "./typedText.ts"
 
 /** The title of a task is a field with one line. */
-const writeWhereFocused = (text: string): void => {
-  if (activeEditor?.view.hasFocus()) typeText(activeEditor.view, text)
-  else document.execCommand("insertText", false, text.replace(/\s+/g, " "))
+const writeWhereFocused = (held: HeldText): void => {
+  if (activeEditor?.view.hasFocus()) writeHeld(activeEditor.view, held)
+  else document.execCommand("insertText", false, plainTextOf(held).replace(/\s+/g, " "))
 }
 
 /** Waits until no notes are busy, also if an undo that was pressed meanwhile takes its time. */

@@ -2,20 +2,23 @@
  * Writes text into a note that was typed before its lines were loaded, once they are there or the page
  * closes. Used if no caret has taken the text over.
  */
+import { importFiles } from "#data/assets/importFiles.ts"
 import { loadPart } from "#data/bodies/bodyLoading.ts"
 import type { UnfinishedText } from "#data/saving/textRecords.ts"
 import { keepWhileHidden, recordTexts } from "#data/saving/unfinishedTexts.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { blockToRow } from "#exchange/rowMappers.ts"
-import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { type BlockSpec, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { keyOfMoment } from "#model/blocks/orderKeys.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
-import { textToContent } from "#model/content/contentText.ts"
+import { isContentEmpty, joinContent, textToContent } from "#model/content/contentText.ts"
 import { firstLineOf, isPlainEmpty } from "#model/ops/blockContent.ts"
 import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
+import { type HeldText, partsOf, plainTextOf, plainTextOfPaste } from "./heldText.ts"
 
 /** A note that somebody writes in before its lines are loaded, or before it is made. */
 export interface AwaitedNote {
@@ -35,21 +38,55 @@ export const existingNote = (objectId: string, part: ObjectPart = "notes"): Awai
   part,
 })
 
-const linesOf = (text: string) => text.split("\n").map(line => ({ content: textToContent(line) }))
+const linesOf = (text: string): BlockSpec[] =>
+  text.split("\n").map(line => ({ content: textToContent(line) }))
+
+type PasteReader = (paste: DataTransfer, objectId: string) => readonly BlockSpec[]
+
+/** The code that reads pastes is large. Until it has loaded, only their plain text can be read. */
+let pasteReader: { readonly load: () => Promise<void>; readonly read: PasteReader | null } | null =
+  null
+
+export const setPasteReader = (reader: NonNullable<typeof pasteReader>): void => {
+  pasteReader = reader
+}
+
+const isPlainLine = ({ kind, children }: BlockSpec): boolean => !kind && !children?.length
+
+/** The lines of the letters and the blocks of the pastes. Each goes on behind the one before. */
+const blocksOf = (held: HeldText, objectId: string): BlockSpec[] => {
+  const blocks: BlockSpec[] = [{ content: [] }]
+  const add = ([first, ...others]: readonly BlockSpec[]): void => {
+    const last = blocks.at(-1)!
+    if (!first) return
+    const goesOn = isPlainLine(first) && kindHolds(last.kind, "text") && !last.children?.length
+    if (isPlainLine(last) && isContentEmpty(last.content)) blocks.splice(-1, 1, first)
+    else if (goesOn) {
+      blocks.splice(-1, 1, { ...last, content: joinContent(last.content, first.content) })
+    } else if (!isPlainLine(first) || !isContentEmpty(first.content)) blocks.push(first)
+    blocks.push(...others)
+  }
+  for (const part of partsOf(held)) {
+    const isTyped = typeof part === "string"
+    const blocksOfPaste = isTyped ? null : pasteReader?.read?.(part, objectId)
+    add(blocksOfPaste ?? linesOf(isTyped ? part : plainTextOfPaste(part)))
+  }
+  return blocks
+}
 
 /** Adds text to a note that isn't loaded yet. The page may close before it is loaded. */
 export const writeBeforeLoading = async (
   objectId: string,
-  text: string,
+  held: HeldText,
   part: ObjectPart = "notes",
 ): Promise<void> => {
   const now = Date.now()
-  const tree = treeFromSpecs(linesOf(text), now)
+  const tree = treeFromSpecs(blocksOf(held, objectId), now)
   // The note can have lines on other devices. The new ones come behind them.
-  const upserts = childrenOf(tree, null).map((id, index) => {
-    const sortKey = keyOfMoment(now + index)
-    return blockToRow({ ...tree.blocks.get(id)!, sortKey }, objectId, part)
-  })
+  const keys = new Map(childrenOf(tree, null).map((id, index) => [id, keyOfMoment(now + index)]))
+  const upserts = [...tree.blocks.values()].map(block =>
+    blockToRow({ ...block, sortKey: keys.get(block.id) ?? block.sortKey }, objectId, part),
+  )
   await dataStore.apply({ objectId, upserts, deletes: [] })
 }
 
@@ -57,28 +94,32 @@ export const writeBeforeLoading = async (
  * Writes the text into the first lines of a loaded note, and moves a caret that was there behind it. False
  * if the note has no lines.
  */
-const writeInLines = (objectId: string, text: string, note: AwaitedNote): boolean => {
+const writeInLines = (objectId: string, held: HeldText, note: AwaitedNote): boolean => {
   const { part = "notes", atEnd = false } = note
-  const lines = linesOf(text)
   const key = treeKey(objectId, part)
   const tree = outlineStore.getState().trees.get(key)
   const line = tree && firstLineOf(tree)
   if (!tree || line === undefined) return false
+  const blocks = blocksOf(held, objectId)
   const isEmpty = isPlainEmpty(tree.blocks.get(line)!)
   const first = isEmpty ? line : childrenOf(tree, null).at(atEnd ? -1 : 0)!
-  const blocks = isEmpty ? lines.slice(1) : lines
-  if (isEmpty) {
-    dispatch({ type: "setContent", id: first, ...lines[0]! }, undefined, { objectId, part })
-  }
-  if (blocks.length) {
-    dispatch({ type: "insertAfter", afterId: first, blocks }, undefined, { objectId, part })
-  }
+  dispatch(
+    isEmpty
+      ? { type: "paste", id: first, before: [], after: [], blocks }
+      : { type: "insertAfter", afterId: first, blocks },
+    undefined,
+    { objectId, part },
+  )
   const { editing, selection, trees } = outlineStore.getState()
   const written = trees.get(key)!
   const beside = childrenOf(written, written.blocks.get(first)?.parentId ?? null)
-  const last = beside[beside.indexOf(first) + blocks.length]
+  const last = beside[beside.indexOf(first) + blocks.length - (isEmpty ? 1 : 0)] ?? first
+  for (const { files } of held.pastes ?? []) {
+    const target = { id: last, pane: "main", objectId, part, scope: null }
+    if (files.length) void importFiles(files, target)
+  }
   const pane = editing?.id === first ? editing.pane : selection?.head === first && selection.pane
-  if (pane && last) setEditing({ pane, id: last, caret: "end" })
+  if (pane) setEditing({ pane, id: last, caret: "end" })
   return true
 }
 
@@ -94,7 +135,7 @@ const read = async (objectId: string, part: ObjectPart): Promise<void> => {
 }
 
 interface TypedText {
-  readonly text: string
+  readonly held: HeldText
   readonly note: AwaitedNote
   /**
    * Set if the next page would find the text in its first field. Called once the text is stored
@@ -114,10 +155,11 @@ export interface UnwrittenText {
 }
 
 /** A hidden page can end without notice. The next page then writes this text. */
-export const unfinishedText = ({ text, note, onKept }: TypedText): UnfinishedText | null => {
+export const unfinishedText = ({ held, note, onKept }: TypedText): UnfinishedText | null => {
   // Words from the first field have a record of their own.
-  if (!text || onKept) return null
+  if (!held.text || onKept) return null
   try {
+    const text = plainTextOf(held)
     const data: UnwrittenText = { objectId: note.idNow(), part: note.part, text }
     return { kind: "typedText", data }
   } catch {
@@ -128,11 +170,11 @@ export const unfinishedText = ({ text, note, onKept }: TypedText): UnfinishedTex
 keepWhileHidden(() => [...unwritten].flatMap(typed => unfinishedText(typed) ?? []))
 
 export const writeUnwrittenText = ({ objectId, part, text }: UnwrittenText): Promise<void> =>
-  writeBeforeLoading(objectId, text, part)
+  writeBeforeLoading(objectId, { text }, part)
 
-const keepElsewhere = ({ text, note: { keep }, onKept }: TypedText): boolean => {
+const keepElsewhere = ({ held, note: { keep }, onKept }: TypedText): boolean => {
   if (!keep) return false
-  keep(text)
+  keep(plainTextOf(held))
   onKept?.()
   return true
 }
@@ -140,12 +182,12 @@ const keepElsewhere = ({ text, note: { keep }, onKept }: TypedText): boolean => 
 /** Writes a text once, when its note is loaded or the page closes. */
 const write = async (typed: TypedText, noteId: () => string): Promise<void> => {
   if (!unwritten.delete(typed)) return
-  const { text, note, onKept } = typed
+  const { held, note, onKept } = typed
   const { part = "notes" } = note
   try {
     const objectId = noteId()
-    const isWritten = !isBusy() && writeInLines(objectId, text, note)
-    const writing = isWritten ? undefined : writeBeforeLoading(objectId, text, part)
+    const isWritten = !isBusy() && writeInLines(objectId, held, note)
+    const writing = isWritten ? undefined : writeBeforeLoading(objectId, held, part)
     onKept?.()
     recordTexts()
     await writing
@@ -159,15 +201,16 @@ const write = async (typed: TypedText, noteId: () => string): Promise<void> => {
 
 /** Writes a typed text as soon as its note is loaded or the page is closed. */
 export const writeTypedText = async (
-  text: string,
+  held: HeldText,
   note: AwaitedNote,
   onKept?: TypedText["onKept"],
 ): Promise<void> => {
-  const typed = { text, note, onKept }
+  const typed = { held, note, onKept }
   unwritten.add(typed)
   try {
     const objectId = note.id ? await note.id() : note.idNow()
     await read(objectId, note.part ?? "notes")
+    if (held.pastes) await pasteReader?.load().catch(error => console.error(error))
     await write(typed, () => objectId)
   } catch {
     if (unwritten.delete(typed)) keepElsewhere(typed)
@@ -176,11 +219,11 @@ export const writeTypedText = async (
 
 /** Writes the text at once, for a page that can close at any moment. */
 export const writeAtOnce = (
-  text: string,
+  held: HeldText,
   note: AwaitedNote,
   onKept?: TypedText["onKept"],
 ): void => {
-  const typed = { text, note, onKept }
+  const typed = { held, note, onKept }
   unwritten.add(typed)
   void write(typed, note.idNow)
 }

@@ -1,8 +1,15 @@
 /**
- * Catches letters that are typed before there is a line for them, after a press, a key or the start of the
- * application. Until the line is there, an invisible field has the focus, so that no letter is lost and
- * phones show their keyboard at once. The caret goes into the line once its pane shows the note, and takes
- * the letters along. If it can't, the letters are written into the note anyway.
+ * What is typed, pressed or pasted before there is a line for it goes into that line later. From the press to
+ * the line:
+ * 1. An invisible field has the focus from the press on (`expectCaret`), so that no letter is lost and phones
+ *    show their keyboard at once. While the application itself still loads, the page's first script has made
+ *    the field (`firstField.ts`). It holds letters and whole pastes (`heldText.ts`).
+ * 2. Once its pane shows the note, the caret goes into the line (`arrive`), at the end of the text into an
+ *    empty or a new one (`endOfText.ts`).
+ * 3. The editor takes the focus and what was held (`focusWithHeldText`), and handles it like keys and pastes
+ *    of this moment.
+ * 4. If the caret can't come, since the user has gone elsewhere or closes the page, the text is written into
+ *    the note without it (`typedText.ts`).
  */
 import type { EditorView } from "prosemirror-view"
 import { journalNotes, routeDay } from "#core/navigation/notes/journalDays.ts"
@@ -30,7 +37,7 @@ import { outlineStore, setEditing, whenNotesRead } from "#model/store/outlineSto
 import { focusPageTop } from "#shared/controls/focusPlace.ts"
 import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
-import { afterWord, makeHiddenField, showBehind } from "#shared/lib/hiddenField.ts"
+import { afterWord, showBehind } from "#shared/lib/hiddenField.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInText } from "#shared/lib/keyOwner.ts"
 import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
@@ -39,7 +46,7 @@ import { pause } from "#shared/lib/pause.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { isFirstTextLoading, writeAtEnd } from "./endOfText.ts"
 import { forgetFirstWords, storedWordsOf, takeFirstField } from "./firstField.ts"
-import { typeText } from "./typedKeys.ts"
+import { type HeldText, heldIn, makeHoldingField, writeHeld } from "./heldText.ts"
 import { type AwaitedNote, unfinishedText, writeAtOnce, writeTypedText } from "./typedText.ts"
 
 /** The place for the caret once the pane shows the note: in a certain line, or in whichever is there. */
@@ -180,15 +187,18 @@ const learnId = async (expected: Coming): Promise<void> => {
 // The field
 
 const makeField = (beside: Element): HTMLTextAreaElement => {
-  const field = takeFirstField() ?? makeHiddenField()
+  const field = takeFirstField() ?? makeHoldingField()
   // Measuring the whole page would lay it out, which delays its first lines.
   const { left, top, width, height } =
     beside === document.body ? new DOMRect() : beside.getBoundingClientRect()
   Object.assign(field.style, { left: `${left}px`, top: `${top}px` })
   // Covers a pressed button, so that the second press of a double click doesn't take the focus.
   if (beside.matches("button")) {
-    field.style.width = `${width}px`
-    field.style.height = `${height}px`
+    Object.assign(field.style, {
+      width: `${width}px`,
+      height: `${height}px`,
+      pointerEvents: "auto",
+    })
   }
   return field
 }
@@ -259,13 +269,13 @@ const listen = (expected: Coming): void => {
   })
 }
 
-/** Removes the field and returns its text, or an empty one if the text has found its place. */
-const drop = (expected: Coming): string => {
-  if (coming !== expected) return ""
+/** Removes the field and returns its text. Null if that is empty or has found its place. */
+const drop = (expected: Coming): HeldText | null => {
+  if (coming !== expected) return null
   coming = null
   expected.endPlaces()
   expected.field.remove()
-  return expected.field.value
+  return expected.field.value ? heldIn(expected.field) : null
 }
 
 interface Expectation {
@@ -288,8 +298,8 @@ export const expectCaret = (
   if (to) setEditing(null)
   const caret: ComingCaret = {
     leave: () => {
-      const text = drop(expected)
-      if (text) void writeTypedText(text, note, storedWordsOf(field))
+      const held = drop(expected)
+      if (held) void writeTypedText(held, note, storedWordsOf(field))
     },
     isLast: () => {
       const { activeElement } = document
@@ -330,7 +340,7 @@ export const expectLine = (note: AwaitedNote, line: EditingState): void => {
 }
 
 /** Moves the focus and writes the field's text, once no word is being composed in the field. */
-export const takeTyped = (focus: () => void, write: (text: string) => void): void => {
+export const takeTyped = (focus: () => void, write: (held: HeldText) => void): void => {
   const taken = coming
   if (!taken) {
     focus()
@@ -339,27 +349,27 @@ export const takeTyped = (focus: () => void, write: (text: string) => void): voi
   const { field } = taken
   afterWord(field, () => {
     if (coming !== taken) return
-    const { value } = field
+    const held = heldIn(field)
     coming = null
     taken.endPlaces()
     focus()
     field.remove()
     // Blocks are being drawn at this moment, and keys can draw others.
     queueMicrotask(() => {
-      if (value) write(value)
+      if (held.text) write(held)
       forgetFirstWords(field)
       recordTexts()
     })
   })
 }
 
-export const focusWithKeys = (view: EditorView, focus: () => void): void =>
-  takeTyped(focus, text => typeText(view, text))
+export const focusWithHeldText = (view: EditorView, focus: () => void): void =>
+  takeTyped(focus, held => writeHeld(view, held))
 
 const writeWhileLeaving = (): void => {
   const expected = coming
-  const text = expected && drop(expected)
-  if (text) writeAtOnce(text, expected.note, storedWordsOf(expected.field))
+  const held = expected && drop(expected)
+  if (held) writeAtOnce(held, expected.note, storedWordsOf(expected.field))
 }
 atPageEnd("take", writeWhileLeaving)
 
@@ -367,5 +377,5 @@ atPageEnd("take", writeWhileLeaving)
 keepWhileHidden(() => {
   if (!coming) return null
   const { field, note } = coming
-  return unfinishedText({ text: field.value, note, onKept: storedWordsOf(field) })
+  return unfinishedText({ held: heldIn(field), note, onKept: storedWordsOf(field) })
 })

@@ -21,7 +21,7 @@ test("one goes on writing below a first line that takes no caret", async () => {
   const lines = () => childrenOf(outlineStore.getState().trees.get("note")!, null)
   const [divider] = lines()
   setSelection({ anchor: divider!, head: divider! }, "main")
-  await writeTypedText("new", existingNote("note"))
+  await writeTypedText({ text: "new" }, existingNote("note"))
   const { editing, selection } = outlineStore.getState()
   expect([editing, selection]).toEqual([{ pane: "main", id: lines()[1], caret: "end" }, null])
 })
@@ -31,7 +31,7 @@ test.each(["loading", "saved"] as const)(
   async saveState => {
     outlineStore.setState({ saveState })
     const apply = vi.spyOn(dataStore, "apply").mockClear().mockResolvedValue({ written: 2 })
-    await writeTypedText("new\nnewer", existingNote("day", "agency"))
+    await writeTypedText({ text: "new\nnewer" }, existingNote("day", "agency"))
     const rows = apply.mock.calls[0]![0].upserts
     const texts = [...rows]
       .sort((a, b) => (a.sort_key < b.sort_key ? -1 : 1))
@@ -53,7 +53,7 @@ test("what waits for its note is written when the page is closed, and not again 
   const id = new Promise<string>(resolve => {
     make = resolve
   })
-  const written = writeTypedText("soon", { id: () => id, idNow: () => "plan" })
+  const written = writeTypedText({ text: "soon" }, { id: () => id, idNow: () => "plan" })
   expect(apply).not.toHaveBeenCalled()
   page.dispatchEvent(new Event("pagehide"))
   expect(apply.mock.calls).toMatchObject([[{ objectId: "plan", upserts: [{ part: "notes" }] }]])

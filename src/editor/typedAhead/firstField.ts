@@ -9,9 +9,17 @@ import { safeSessionStorage, storedJson, storedText } from "#data/prefs/localVal
 import { readTextRecord, storeTextRecord, textRecordPrefix } from "#data/saving/textRecords.ts"
 import { signInPath } from "#exchange/serverTerms.ts"
 import type { EditingState } from "#model/store/outlineState.ts"
-import { makeHiddenField } from "#shared/lib/hiddenField.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
+import {
+  fromStored,
+  type HeldText,
+  heldIn,
+  makeHoldingField,
+  plainTextOf,
+  type StoredHeldText,
+  toStored,
+} from "./heldText.ts"
 
 const mark = "data-first-field"
 const keptAs = "data-kept-as"
@@ -43,12 +51,11 @@ export const isTodaysAddress = (hash: string): boolean => /^(#\/?(journal\/?)?)?
 const isNotesAddress = (hash: string): boolean => /^#\/(o|journal)\/./.test(hash)
 
 /** Words that were typed in a page that ended before it knew their note. */
-export interface FirstWords {
+export interface FirstWords extends StoredHeldText {
   /** The address at which they were typed. */
   readonly hash: string
   /** The time, since today's address means another note tomorrow. */
   readonly at: number
-  readonly text: string
 }
 
 interface TabWords extends FirstWords {
@@ -67,11 +74,16 @@ const lastUser = (): string | undefined => (lastAccount.read() as AccountRecord 
 const newKey = (): string => textRecordPrefix + crypto.randomUUID()
 
 /** Stores words for the next page, if this page can't write them into their note. */
-export const storeFirstWords = (text: string, hash = "", key = newKey()): void => {
-  const words: FirstWords = { hash, at: Date.now(), text }
-  const texts = text ? [{ kind: "firstWords", data: words } as const] : []
-  const isKept = storeTextRecord(key, lastUser(), texts)
-  tabWords.write({ ...words, left: isKept ? key : null })
+export const storeFirstWords = (held: HeldText, hash = "", key = newKey()): void => {
+  const store = (stored: StoredHeldText): boolean => {
+    const words: FirstWords = { hash, at: Date.now(), ...stored }
+    const texts = stored.text ? [{ kind: "firstWords", data: words } as const] : []
+    const isKept = storeTextRecord(key, lastUser(), texts)
+    tabWords.write({ ...words, left: isKept ? key : null })
+    return isKept
+  }
+  // The formats of a paste can be too large, even if its words aren't.
+  if (!store(toStored(held)) && held.pastes) store({ text: plainTextOf(held) })
 }
 
 const isForPlace = (words: FirstWords, hash: string): boolean =>
@@ -80,15 +92,15 @@ const isForPlace = (words: FirstWords, hash: string): boolean =>
     : words.hash === hash
 
 /** The words for this address. None if another tab has written them or they belong to another account. */
-const takeFirstWords = (hash: string): string => {
+const takeFirstWords = (hash: string): HeldText | undefined => {
   const words = tabWords.read()
-  if (!words || !isForPlace(words, hash)) return ""
+  if (!words || !isForPlace(words, hash)) return
   tabWords.remove()
-  if (!words.left) return words.text
+  if (!words.left) return fromStored(words)
   const kept = readTextRecord(words.left)
-  if (!kept || (kept.user ?? lastUser()) !== lastUser()) return ""
+  if (!kept || (kept.user ?? lastUser()) !== lastUser()) return
   storedText(words.left).remove()
-  return words.text
+  return fromStored(words)
 }
 
 /**
@@ -103,12 +115,11 @@ export const makeFirstField = (): void => {
   const isUseful = isForWriting || (isNotesAddress(hash) && !isPhone)
   // Somebody who signs in writes a name first.
   if (!pathname.startsWith("/app/") || pathname === signInPath || !isUseful) return
-  const field = makeHiddenField()
+  const field = makeHoldingField(takeFirstWords(hash))
   field.setAttribute(mark, "")
-  field.value = takeFirstWords(hash)
   // Stored at each letter, since a page that is busy or loading isn't told when it closes.
   const key = newKey()
-  const keep = () => storeFirstWords(field.value, hash, key)
+  const keep = () => storeFirstWords(heldIn(field), hash, key)
   if (field.value) keep()
   field.addEventListener("input", keep)
   field.setAttribute(keptAs, key)
