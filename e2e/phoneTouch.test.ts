@@ -213,3 +213,17 @@ test("a tap beside a popup closes it and nothing else, and going back leaves non
   await box.waitFor()
   expect(errors).toEqual([])
 })
+
+test("the sidebar's button takes the first tap of a day whose note isn't there yet", async () => {
+  const device = await app.openDevice("Dawn", phone)
+  const page = await device.newPage()
+  // Without its worker, the page can't make the note.
+  await page.route("**/assets/worker-*.js", () => {})
+  await page.goto("/app/", { waitUntil: "commit" })
+  const button = page.getByRole("button", { name: "Show the sidebar" })
+  await button.waitFor()
+  await page.locator("textarea").waitFor({ state: "attached" })
+  await button.tap({ timeout: 5000 })
+  await page.getByRole("button", { name: "New note" }).waitFor()
+  expect(await page.locator("textarea:focus").count()).toBe(0)
+})

@@ -9,8 +9,9 @@ export const makeHiddenField = (): HTMLTextAreaElement => {
   const field = document.createElement("textarea")
   field.addEventListener("compositionstart", () => field.setAttribute(composing, ""))
   field.addEventListener("compositionend", () => field.removeAttribute(composing))
-  // Phones would zoom in on a field with smaller letters.
-  field.style.cssText = "position: fixed; top: 0; left: 0; opacity: 0; font-size: 16px"
+  // Phones would zoom in on a field with smaller letters. Presses go to what lies under it.
+  field.style.cssText =
+    "position: fixed; top: 0; left: 0; opacity: 0; font-size: 16px; pointer-events: none"
   return field
 }
 
@@ -42,6 +43,7 @@ export const showBehind = (field: HTMLTextAreaElement, text: Element): void => {
     outline: "none",
     background: "var(--background)",
     opacity: 1,
+    pointerEvents: "auto",
   })
 }
 

@@ -43,7 +43,7 @@ export const HeldKeys = ({ module, show, isDialog = false, close }: HeldKeysProp
 
   useLayoutEffect(() => {
     const field = makeHiddenField()
-    Object.assign(field.style, { width: "1px", pointerEvents: "none" })
+    field.style.width = "1px"
     field.ariaLabel = translate("graphTools.loadingView")
     field.value = module.heldText
     field.addEventListener("keydown", event => {
