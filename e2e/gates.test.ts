@@ -28,11 +28,11 @@ import { seedNotes } from "./seedNotes.ts"
 
 let app: TestApp
 /** Answers requests instead of the server; null passes the request on. */
-let answer: (path: string) => Reply | null
+let answer: (path: string) => Reply | null | Promise<null>
 
 beforeAll(async () => {
   app = await openApp({
-    intercept: async ({ url = "" }, next) => answer(url.split("?", 1)[0]!) ?? next(),
+    intercept: async ({ url = "" }, next) => (await answer(url.split("?", 1)[0]!)) ?? next(),
   })
 })
 beforeEach(() => {
@@ -289,6 +289,20 @@ test("a first sync without a connection can be left", async () => {
   await page.getByRole("button", { name: "Sign out" }).click()
   await page.locator("[data-login]").waitFor()
   expect(await page.locator("[data-kept-copy]").count()).toBe(0)
+})
+
+test("whoever begins with a new account writes a title while the first sync goes on", async () => {
+  const device = await openEmpty("Gil")
+  const slowly = new Promise<null>(resolve => setTimeout(resolve, 6000, null))
+  answer = path => (path === "/api/auth/powersync/token" ? slowly : null)
+  const page = await openPage(device)
+  await page.waitForTimeout(3000)
+  await page.getByRole("button", { name: "New note" }).click({ timeout: 500 })
+  await page.keyboard.type("Shopping for the weekend", { delay: 60 })
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Eggs")
+  await page.locator(outline).getByText("Eggs").waitFor()
+  expect(await titleField(page).inputValue()).toBe("Shopping for the weekend")
 })
 
 describe("when the database does not open", () => {

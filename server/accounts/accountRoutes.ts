@@ -167,12 +167,15 @@ export const accountRoutes: readonly Route[] = [
       }
       const [spaceId = ""] = spacesOfUser(store, account.id)
       const homeObjectId = store.readRow("spaces", spaceId)?.home_object_id ?? null
+      const isNew = !store.db
+        .prepare("SELECT 1 FROM objects WHERE space_id = ? AND id IS NOT ? LIMIT 1")
+        .get(spaceId, homeObjectId)
       const reply = json({
         access: "ok",
         user: { id: account.id, displayName: account.name, email: null, phone: null },
         avatarUrl: null,
         singleUser: false,
-        space: { id: spaceId, homeObjectId },
+        space: { id: spaceId, homeObjectId, isNew },
       })
       if (isKnownBrowser(store, request, account.name)) return reply
       // The browser's last sign-in was long ago, or before browsers were remembered.

@@ -1,4 +1,5 @@
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { currentAccount } from "#data/account/account.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { isBrowserOnline } from "#data/sync/browserOnline.ts"
 import { firstSyncOverlayPhase, firstSyncProgress, firstSyncStore } from "#data/sync/firstSync.ts"
@@ -28,16 +29,19 @@ export const FirstSyncOverlay = () => {
   const isOver = state.startedAt === null || (state.endedAt !== null && phase === "none")
   useTicking(250, !isOver)
   const isFading = phase === "fading"
+  const isOffline = firstSyncProgress(state, isBrowserOnline(), now).kind === "offline"
   // Whether only the field for the first letters has the focus. Typed letters count as work, unless
   // the device is offline and their note can't appear.
-  const isExpecting =
-    isCaretComing() &&
-    (!hasTypedAhead() || firstSyncProgress(state, isBrowserOnline(), now).kind === "offline")
+  const isExpecting = isCaretComing() && (!hasTypedAhead() || isOffline)
   // Someone who is writing or has selected blocks isn't interrupted, as their changes can be saved
   // later.
   const isAtWork =
     (isInText(document.activeElement) && !isExpecting) || outlineStore.getState().selection !== null
-  return phase === "none" || !state.reason || (isAtWork && !isFading) ? null : (
+  const { reason } = state
+  const isFirst = reason === "newDevice" || reason === "otherUser"
+  const hasNothingToBring = isFirst && !isOffline && currentAccount()?.space?.isNew === true
+  const isHidden = hasNothingToBring || (isAtWork && !isFading)
+  return phase === "none" || !reason || isHidden ? null : (
     <FirstSyncScreen state={state} fading={isFading} />
   )
 }

@@ -20,8 +20,13 @@ export interface AccountRecord {
   readonly user: AccountUser
   readonly avatarUrl?: string | null
   readonly singleUser?: boolean
-  /** The user's space, and the note with which a new device begins. */
-  readonly space?: { readonly id: string; readonly homeObjectId: string | null }
+  readonly space?: {
+    readonly id: string
+    /** The note with which a new device begins. */
+    readonly homeObjectId: string | null
+    /** Whether no device has made a note yet. */
+    readonly isNew?: boolean
+  }
   /** The page on which the user manages the account itself. */
   readonly casdoorAccountUrl?: string | null
 }
