@@ -80,6 +80,23 @@ test("a link may stand in brackets", async () => {
   expect(await written()).toBe("[<Foo>, p. 3] [<Places/Kyoto>]")
 })
 
+test("Enter behind a tag that isn't chosen makes the next line, also for whole words of a phone", async () => {
+  const { keyboard } = playground.page
+  for (const [words, next] of [
+    ["Call ward #swap done by 9am", "next"],
+    ["Buy #health", "milk"],
+  ] as const) {
+    for (const write of [keyboard.insertText, keyboard.type]) {
+      await edit("")
+      await write.call(keyboard, words)
+      await press("Enter")
+      await write.call(keyboard, next)
+      const texts = (await playground.read()).map(({ content }) => content)
+      expect(texts.slice(0, 2)).toEqual([line("a", words).content, line("b", next).content])
+    }
+  }
+})
+
 test("a name that several notes share stays text", async () => {
   await playground.page.evaluate(`{
     const { store, upsertObject } = playground
@@ -317,23 +334,13 @@ test("tags are read as typed: a text with blanks is no tag until one chooses it"
   expect(await highlighted()).toEqual([])
   await press("Enter")
   expect(await written()).toBe("#one two")
-  expect(await playground.read()).toHaveLength(2)
+  expect(await playground.read()).toHaveLength(3)
   await type(" #one")
   await press("ArrowDown", "Enter")
   await type(" #on")
   expect(await highlighted()).toEqual(["one"])
   await type(" C#")
   expect(await rows()).toEqual([])
-})
-
-test("a list that Enter has closed takes no further Enter from the text", async () => {
-  await type("buy #milk")
-  await press("Enter")
-  await type(" eggs")
-  await press("Enter")
-  await type("bread")
-  const lines = (await playground.read()).slice(0, 2).map(({ content }) => content[0])
-  expect(lines).toMatchObject([{ text: "buy #milk eggs" }, { text: "bread" }])
 })
 
 test("a sad face begins no search for blocks", async () => {
@@ -352,11 +359,11 @@ test("a sad face begins no search for blocks", async () => {
   expect(lines).toMatchObject(texts.map(text => ({ text })))
 })
 
-test("a tag that was mistyped is found once it is corrected, even after Enter", async () => {
+test("a tag that was mistyped is found once it is corrected, even after Tab", async () => {
   await type("#on")
   await press("ArrowDown", "Enter")
   await type(" #no")
-  await press("Enter", "Backspace", "Backspace")
+  await press("Tab", "Backspace", "Backspace")
   await type("on")
   expect(await highlighted()).toEqual(["on"])
 })

@@ -288,7 +288,8 @@ export const chooseSuggestion = (view: EditorView, from: number, item: SuggestIt
 const suggestKeyHandled = (key: string): boolean => {
   const { open, kind, query, items, index, moreFor } = getState()
   if (!open) return false
-  if (key === "Enter" && (kind === "slash" || kind === "emoji") && index < 0) return false
+  // It makes the next line, as no row is chosen.
+  if (key === "Enter" && index < 0) return false
   // Without a text to search for, the line may just end with a sad face.
   if (key === "Enter" && kind === "block" && normalizeSearchQuery(query) === null) return false
   if (key === "ArrowRight") return items[index]?.kind === "moreTypes"
