@@ -58,3 +58,38 @@ export const linesElsewhere = (markdown: string): string[] => {
   }
   return lines
 }
+
+const isElsewhere = (address: string): boolean => !/^(?:\w+:|#)/.test(address)
+
+/**
+ * The texts of all paragraphs, cells and code blocks, without their formatting. Only links to other files
+ * keep their addresses. Null if the file has HTML, of which other programs make many things.
+ */
+export const textsElsewhere = (markdown: string): string[] | null => {
+  const tokens = parser.parse(markdown, {})
+  const all = tokens.flatMap(token => [token, ...(token.children ?? [])])
+  if (all.some(({ type }) => type.startsWith("html_"))) return null
+  const plain = ({ children }: Token): string => {
+    let address: string | null = null
+    return (children ?? [])
+      .map(token => {
+        const { type, content } = token
+        if (type === "link_open") address = token.attrGet("href")
+        if (type === "link_open") return isElsewhere(address!) ? "[" : ""
+        if (type === "link_close") {
+          const end = isElsewhere(address!) ? `](${address})` : ""
+          address = null
+          return end
+        }
+        // Pictures stand in lines of their own.
+        if (type === "image") return address === null ? "" : content
+        if (type === "softbreak") return " "
+        return type === "hardbreak" ? "\n" : content
+      })
+      .join("")
+  }
+  return tokens.flatMap(token => {
+    if (token.type === "inline") return plain(token).replace(/^\[!\w+\]/, "")
+    return token.type === "fence" || token.type === "code_block" ? token.content : []
+  })
+}

@@ -142,7 +142,7 @@ test("a library comes as one file with all that it takes to make it again", asyn
     { id: "b6" },
   ])
   expect(files.get(`notes/assets/${assetId}.png`)).toBe(image)
-  expect(files.get("notes/A-B- plans.md")).toBe(`---
+  expect(files.get("notes/A/B- plans.md")).toBe(`---
 type: Page
 ---
 
@@ -150,15 +150,15 @@ type: Page
 
 ## Week
 
-- ![](assets/${assetId}.png)
+- ![](../assets/${assetId}.png)
 
-- [[A-B- plans|Week]]
-- [合同 副本.pdf](assets/${contractId}.pdf)
+- [[A/B- plans|Week]]
+- [合同 副本.pdf](../assets/${contractId}.pdf)
 `)
   expect(files.get(`notes/assets/${contractId}.pdf`)).toBe(contract)
   // Other programs find a linked note by the name of its file.
   expect(files.get("notes/Links.md")).toContain(
-    "- [[A-B- plans|A/B: plans]] and [[A-B- plans|them]] and [[Thrown away]]\n",
+    "- [[A/B- plans|A/B: plans]] and [[A/B- plans|them]] and [[Thrown away]]\n",
   )
   expect(files.has("notes/Thrown away.md")).toBe(false)
   // Linux allows 255 bytes for a file name.

@@ -1,6 +1,5 @@
 /** Imports the notes of another application, after telling the user what the import will bring. */
 import { blockIdFor } from "#exchange/deterministicIds.ts"
-import { isFolderSource } from "#exchange/importSources.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { importedLines } from "./importedLines.ts"
 import { imageFinder, isImageTooLarge, storeDrawing, storeImage } from "./importImages.ts"
@@ -9,9 +8,8 @@ import { collectRenamed, progressTeller } from "./importReport.ts"
 import type { Ask } from "./mainThreadCalls.ts"
 import { optionChanges } from "./newOptions.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
-import { fieldsAsText } from "./noteFields.ts"
 import type { ImportProblem, SourceContent } from "./noteSources.ts"
-import { blocksOf, planImport, withoutTitle } from "./planImport.ts"
+import { blocksOf, planImport } from "./planImport.ts"
 import type { ReadStore } from "./readStore.ts"
 import type { ImportTask } from "./runImport.ts"
 import type { NewBody, NewNote } from "./writeNotes.ts"
@@ -34,10 +32,8 @@ const countWebImages = (specs: readonly BlockSpec[]): number =>
     0,
   )
 
-const html = /<(?:div|span|table|iframe|details|font|img|video|audio|center|sup|sub)\b/i
-
 /** Reads every note without writing anything, and finds the images that notes show. */
-const examineNotes = async ({ store, spaceId, job, source }: NotesTask, content: SourceContent) => {
+const examineNotes = async ({ store, spaceId, job }: NotesTask, content: SourceContent) => {
   const plan = await planImport(store, spaceId, job, content)
   const there = new Map(
     content.images.map(file => [file.path, { assetId: "0".repeat(64), mime: "", bytes: 0 }]),
@@ -53,13 +49,11 @@ const examineNotes = async ({ store, spaceId, job, source }: NotesTask, content:
   for (const { path, size } of content.images.filter(isImageTooLarge)) {
     problems.push({ code: "asset_too_large", detail: { path, size } })
   }
-  const withHtml: string[] = []
   const counts = { notes: plan.notes.length, blocks: 0, remoteImages: 0, imagesFailed: 0 }
   for (const note of plan.notes) {
     const { body, drawing } = await note.file.read()
-    const text = fieldsAsText(note.rest) + withoutTitle(body, note)
     const missing = new Set<string>()
-    const specs = blocksOf(note, text, plan.names, findImage, {
+    const specs = blocksOf(note, body, plan.names, findImage, {
       bullets: content.bullets,
       blockId: id => id,
       onMissing: (code, path) => {
@@ -81,15 +75,10 @@ const examineNotes = async ({ store, spaceId, job, source }: NotesTask, content:
     }
     counts.blocks += blocks
     counts.remoteImages += countWebImages(specs)
-    if (html.test(body)) withHtml.push(note.file.path)
   }
   const images = content.images.filter(({ path }) => shown.has(there.get(path)!))
   for (const { path } of content.images) {
     if (!shown.has(there.get(path)!)) problems.push({ code: "image_unused", detail: { path } })
-  }
-  if (isFolderSource(source) && withHtml.length > 0) {
-    const detail = { count: withHtml.length, samples: withHtml.slice(0, mostListed) }
-    problems.unshift({ code: `${source}_html`, detail })
   }
   const report = {
     ...counts,
@@ -170,8 +159,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     const objectId = day === null ? id : names.day(day)
     if (isSettled(store, objectId, note.oldId)) continue
     const { body, drawing } = await file.read()
-    const text = fieldsAsText(note.rest) + withoutTitle(body, note)
-    const specs = blocksOf(note, text, names, findImage, {
+    const specs = blocksOf(note, body, names, findImage, {
       bullets: content.bullets,
       blockId: blockId => importedId(spaceId, "block", blockId),
     })

@@ -140,7 +140,7 @@ test("a folder of notes arrives with its links, tags, days and pictures, and onl
   expect(server.store!.db.prepare(stored).get(ann.id)).toEqual({ images: 1 })
   const notes = notesOf(ann)
   expect(notes.map(({ title }) => title)).toEqual(
-    ["2024-01-05", "Ideas", "Log book", "Nowhere", "Obsidian", "Plan", "a/README", "b/README"]
+    ["2024-01-05", "Ideas", "Nowhere", "Obsidian", "Plan", "a/README", "b/README", "sub/Log book"]
       .concat("home", "work", "work/next")
       .sort(),
   )
@@ -162,7 +162,7 @@ test("a folder of notes arrives with its links, tags, days and pictures, and onl
   const day = notes.find(({ title }) => title === "2024-01-05")!
   const work = notes.find(({ title }) => title === "work")!
   expect(JSON.parse(day.properties)).toEqual({ date: "2024-01-05", tags: [work.id] })
-  const log = notes.find(({ title }) => title === "Log book")!
+  const log = notes.find(({ title }) => title === "sub/Log book")!
   expect(bodyOf(log.id)).toEqual(["text Back to <road map> and ![gone](lost.png)"])
 
   const before = notes.map(({ id }) => [id, bodyOf(id)])
@@ -355,7 +355,7 @@ test("links to single blocks lead there, and their marks are gone", async () => 
 
 test("what was deleted in a day's note after an import stays deleted", async () => {
   const ann = await createAccount(server, "days")
-  const vault = await folderOf("obsidian", { "2024-01-05.md": "one\ntwo" })
+  const vault = await folderOf("obsidian", { "2024-01-05.md": "one\n\ntwo" })
   await importAll(ann, "obsidian", vault)
   const [day] = notesOf(ann)
   const { db } = server.store!
@@ -469,11 +469,11 @@ test("notes that were worked on in both applications come together, and nothing 
       "bullet two",
       "text my own line",
     ])
-    const titles = ["2026-12-20", "Ada", "Draft", "Obsidian", "Plan", "Trip"]
+    const titles = ["2026-12-20", "Ada", "Draft", "Inbox/Trip", "Obsidian", "Plan"]
     expect(notesOf(ann).map(({ title }) => title)).toEqual(titles)
     expect(bodyOf(find("Draft").id)).toEqual(["text Only this", "text All new"])
     expect(bodyOf(find("Ada").id)).toEqual(["text Knows bees"])
-    expect(bodyOf(find("Trip").id)).toEqual(["text Pack", "text Go"])
+    expect(bodyOf(find("Inbox/Trip").id)).toEqual(["text Pack", "text Go"])
   }
 })
 
@@ -563,6 +563,7 @@ test("an outliner's graph keeps its tasks and references to blocks", async () =>
 test("callouts and quotes are one block with all their lines", async () => {
   const ann = await createAccount(server, "quotes")
   const vault = await folderOf("obsidian", {
+    ".obsidian/app.json": "{}",
     "a.md":
       "> [!warning]- Lease\n> It **ends**.\n>\n> - [ ] call\n\n> [!tip]\n> Use jam\n> and salt\n\n> One\n> Two\n\n```\n> [!tip] a\n> b\n```",
     "c.md":
@@ -582,8 +583,7 @@ test("callouts and quotes are one block with all their lines", async () => {
     "callout Lease\nIt ends.",
     "  todo call",
     "callout Use jam\nand salt",
-    "quote One",
-    "quote Two",
+    "quote One\nTwo",
     "code > [!tip] a\n> b",
   ])
   expect(bodyOf(b!.id)).toEqual(["quote One\nTwo", "callout Jam", "quote a\nb"])
@@ -594,7 +594,7 @@ test("callouts and quotes are one block with all their lines", async () => {
     "callout ",
     "  bullet one",
     "  bullet two",
-    "quote [!Check this] ",
+    "quote [!Check this]",
     "callout ",
     "  code open",
     "text After",
@@ -623,7 +623,7 @@ test("drawings keep their pictures, also those of Markdown files", async () => {
   })
   await importAll(ann, "obsidian", vault)
   const notes = notesOf(ann)
-  expect(notes.map(({ title }) => title)).toEqual(["Note", "Obsidian", "One", "Two"])
+  expect(notes.map(({ title }) => title)).toEqual(["Note", "Obsidian", "One", "sub/Two"])
   expect(bodyOf(notes[0]!.id)).toEqual(["embed <Two.excalidraw>"])
   expect(bodyOf(notes[3]!.id)).toEqual(["diagram ", "text Mine"])
   const find = server
@@ -668,7 +668,7 @@ test("what is damaged, dangerous or something else is refused by its reason", as
     ["obsidian", vault.subarray(0, 300), "not_zip"],
     ["obsidian", unsafe, "unsafe_path"],
     ["obsidian", await zipOf({ "a.md": "x" }), "not_obsidian_vault"],
-    ["obsidian", await folderOf("obsidian", { "a.txt": "x" }), "empty_package"],
+    ["obsidian", await folderOf("obsidian", { "a.pdf": "x" }), "empty_package"],
     [
       "obsidian",
       await folderOf("obsidian", { "a.md": Buffer.alloc(80_000_000) }),

@@ -1,8 +1,10 @@
 /** Imports a folder of notes as people have them, exports it, and imports it again. */
 import { randomBytes } from "node:crypto"
+import { readdir, readFile } from "node:fs/promises"
+import { join } from "node:path"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { folderOf, startImport, unzip } from "../../harness/importPackages.ts"
-import { linesElsewhere } from "../../harness/otherMarkdown.ts"
+import { linesElsewhere, textsElsewhere } from "../../harness/otherMarkdown.ts"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
 import { waitUntil } from "../../harness/waitUntil.ts"
@@ -39,19 +41,19 @@ const notes: readonly Station[] = [
     here: ["diagram "],
     // A drawing has no preview until somebody opens it.
     elsewhere: ["- [Drawing](assets/PICTURE.excalidraw)"],
-    again: ["bullet <Drawing: PICTURE>"],
+    again: ["bullet <Drawing: assets/PICTURE>"],
   },
   {
     path: "5 - 3 _is_ -.md",
     title: "5 * 3 _is_ ?",
-    written: "# 5 * 3 _is_ ?\nFifteen",
+    written: "# 5 \\* 3 \\_is\\_ ?\nFifteen",
     here: ["text Fifteen"],
     elsewhere: ["- Fifteen"],
   },
   {
     path: "Alt/Reise.md",
-    title: "Reise",
-    written: latin("Grüße aus Köln\nÄrger über Öl"),
+    title: "Alt/Reise",
+    written: latin("Grüße aus\nKöln\n\nÄrger über Öl"),
     here: ["text Grüße aus Köln", "text Ärger über Öl"],
     elsewhere: ["- Grüße aus Köln", "- Ärger über Öl"],
   },
@@ -71,9 +73,9 @@ const notes: readonly Station[] = [
   },
   {
     path: "Projekte/Boot/Links.md",
-    title: "Links",
+    title: "Projekte/Boot/Links",
     written:
-      '[[Plan]], [[Haus/Plan|home]] and [it](../../Haus/Plan.md)\n[Web](https://example.org "Title") [deed](files/deed.pdf)\n[![CI](ci.svg)](https://example.org/ci)\n<https://example.org/a_b>, [text][1]\n![[boat.png]]\n![Deck](boat%20(1).png \'D\')\n\n[1]: https://example.org/1 "One"',
+      '[[Plan]], [[Haus/Plan|home]] and [it](../../Haus/Plan.md)\n\n[Web](https://example.org "Title") [deed](files/deed.pdf)\n\n[![CI](ci.svg)](https://example.org/ci)\n\n<https://example.org/a_b>, [text][1]\n\n![[boat.png]]\n![Deck](boat%20(1).png \'D\')\n\n[1]: https://example.org/1 "One"',
     here: [
       "text <Plan: Projekte/Boot/Plan>, <home: Haus/Plan> and <it: Haus/Plan>",
       "text <Web: https://example.org> [deed](files/deed.pdf)",
@@ -83,7 +85,7 @@ const notes: readonly Station[] = [
       "image Deck",
     ],
     elsewhere: [
-      "- [[Projekte-Boot-Plan|Plan]], [[Haus-Plan|home]] and [[Haus-Plan|it]]",
+      "- [[Projekte/Boot/Plan|Plan]], [[Haus/Plan|home]] and [[Haus/Plan|it]]",
       "- [Web](https://example.org) [deed](files/deed.pdf)",
       "- [CI](https://example.org/ci)",
       "- [https://example.org/a_b](https://example.org/a_b), [text](https://example.org/1)",
@@ -95,27 +97,27 @@ const notes: readonly Station[] = [
     path: "Signs.md",
     title: "Signs",
     written:
-      "\\# is a hash\n1986\\. What a year\n\\- minus five\n\\[\\[no link\\]\\] and \\#notag at all\n&lt;b&gt; a\\_b\\_ 5 \\* 3",
+      "\\# is a hash\n\n1986\\. What a year\n\n\\- minus five\n\n\\[\\[no link\\]\\] and \\#notag at all\n\n&lt;b&gt; a\\_b\\_ 5 \\* 3",
     here: [
       "text # is a hash",
       "text 1986. What a year",
       "text - minus five",
       "text [[no link]] and #notag at all",
-      "text &lt;b&gt; a_b_ 5 * 3",
+      "text <b> a_b_ 5 * 3",
     ],
     elsewhere: [
       "- # is a hash",
       "- 1986. What a year",
       "- - minus five",
       "- [[no link]] and #notag at all",
-      "- &lt;b&gt; a_b_ 5 * 3",
+      "- <b> a_b_ 5 * 3",
     ],
   },
   {
     path: "Steps.md",
     title: "Steps",
     written:
-      "1. Sand\n   - by hand\n     1. twice\n   |grit|\n   |--|\n   |80|\n2. Paint\n\n> [!WARNING]\n> Wet",
+      "1. Sand\n   - by hand\n     1. twice\n\n   |grit|\n   |--|\n   |80|\n2. Paint\n\n> [!WARNING]\n> Wet",
     here: [
       "numbered Sand",
       "  bullet by hand",
@@ -170,7 +172,7 @@ const bodyOf = (noteId: string): string[] => {
   return under(null, "")
 }
 
-const take = async (account: TestAccount, content: Buffer) => {
+const take = async (account: TestAccount, content: Buffer, readNote = bodyOf) => {
   const file = { source: "obsidian", fileName: "Notes.zip", content }
   await (await startImport(server, account, file)).isDone()
   return new Map(
@@ -180,7 +182,7 @@ const take = async (account: TestAccount, content: Buffer) => {
          WHERE created_by = ? AND purged_at IS NULL`,
       )
       .all(account.id)
-      .map(({ id, title }) => [title, bodyOf(id)]),
+      .map(({ id, title }) => [title, readNote(id)]),
   )
 }
 
@@ -207,9 +209,9 @@ test("notes are the same here, in other programs, and here again", async () => {
 
   const exported = await exportOf(ann)
   for (const { title, elsewhere } of notes) {
-    const file = `notes/${title.replace(/[/*?]/g, "-")}.md`
+    const file = `notes/${title.replace(/[*?]/g, "-")}.md`
     const [, , ...text] = exported.get(file)!.split(/^---\n|^# .*\n/m)
-    const lines = linesElsewhere(text.join(""))
+    const lines = linesElsewhere(text.join("").replaceAll("(../../assets", "(assets"))
     expect(
       lines.map(line => line.replace(/[\da-f]{64}/, "PICTURE")),
       title,
@@ -226,3 +228,67 @@ test("notes are the same here, in other programs, and here again", async () => {
     expect(lines, title).toEqual(again)
   }
 })
+
+/** The texts of a note in order, with all cells of its tables. */
+const textsHere = (noteId: string): string[] => {
+  const rows = server
+    .store!.db.prepare<[string], Record<"id" | "parent_id" | "kind" | "content" | "props", string>>(
+      "SELECT * FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY sort_key",
+    )
+    .all(noteId)
+  const textOf = (content: readonly { readonly text?: string }[]) =>
+    content.map(({ text = "\n" }) => text).join("")
+  const under = (parent: string | null): string[] =>
+    rows
+      .filter(row => row.parent_id === parent)
+      .flatMap(({ id, kind, content, props }) => {
+        const texts = kind === "table" ? JSON.parse(props).cells.flat() : [JSON.parse(content)]
+        return [...(kind === "image" ? [] : texts.map(textOf)), ...under(id)]
+      })
+  return under(null)
+}
+
+const linesOf = (texts: readonly string[]): string[] =>
+  texts
+    .flatMap(text => text.split("\n"))
+    .map(line => line.replace(/\s+/g, " ").trim())
+    .filter(Boolean)
+
+/** The lines of one list that the other one lacks. */
+const missingIn = (lines: readonly string[], others: readonly string[]): string[] => {
+  const there = new Set(others)
+  return lines.filter(line => !there.has(line))
+}
+
+test("what other people have written reads like in other programs, here and after an export", async () => {
+  const packages = join(import.meta.dirname, "../../node_modules")
+  const files: Record<string, string> = {}
+  for (const name of (await readdir(packages)).slice(0, 200)) {
+    const text = await readFile(join(packages, name, "README.md"), "utf8").catch(() => "")
+    if (text && textsElsewhere(text)) files[`packages/${name}/readme.md`] = text
+  }
+  const titles = Object.keys(files).map(path => path.slice(0, -".md".length))
+  expect(titles.length).toBeGreaterThan(50)
+  const written = Object.values(files).flatMap(text => linesOf(textsElsewhere(text)!))
+
+  const [ann, ben] = [
+    await createAccount(server, "many packages", "en"),
+    await createAccount(server, "the same packages", "en"),
+  ]
+  const first = await take(ann, await folderOf("obsidian", files), textsHere)
+  const here = titles.flatMap(title => linesOf(first.get(title)!))
+  const exported = await exportOf(ann)
+  const second = await take(
+    ben,
+    await folderOf("obsidian", Object.fromEntries(exported)),
+    textsHere,
+  )
+  const again = titles.flatMap(title => linesOf(second.get(title)!))
+  // Titles at the top of notes, and numbers that go on behind code, are written in another way here.
+  const few = written.length / 100
+  for (const lines of [here, again]) {
+    expect(missingIn(written, lines).length).toBeLessThan(few)
+    expect(missingIn(lines, written).length).toBeLessThan(few)
+  }
+  expect(missingIn(here, again)).toEqual([])
+}, 60_000)

@@ -1,19 +1,24 @@
-/** Turns the Markdown of another application into blocks, with its pictures and links. */
-
-import { posix } from "node:path"
+/** Turns the text of another application into blocks, with its pictures and links. */
+import { isPicturePath } from "#exchange/importSources.ts"
+import { anchorOf } from "#exchange/markdown/anchors.ts"
 import { isFileName, resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
-import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
-import { withoutMarks } from "#exchange/markdown/markRuns.ts"
-import { changeTextLines, joinCallouts } from "#exchange/markdown/quotedLines.ts"
+import { withMarks } from "#exchange/markdown/markRuns.ts"
 import { specCells } from "#exchange/markdown/specParts.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
-import { contentPlainText, textToContent } from "#model/content/contentText.ts"
-import type { InlineContent, InlineNode, WikiLinkNode } from "#model/content/inlineContent.ts"
+import { contentDisplayText, contentPlainText, textToContent } from "#model/content/contentText.ts"
+import type {
+  InlineContent,
+  InlineMark,
+  InlineNode,
+  WikiLinkNode,
+} from "#model/content/inlineContent.ts"
 import { tableText } from "#model/kinds/table.ts"
-import { imageUrl, isImagePath } from "#model/links/httpUrl.ts"
+import { appLink } from "#model/links/appLinks.ts"
+import { normalizeHttpUrl } from "#model/links/httpUrl.ts"
 import { minDisplayWidth } from "#model/links/mediaFiles.ts"
-import { withUsualLinks } from "./writtenLinks.ts"
+import { type HtmlBlock, type HtmlLinks, htmlToBlocks } from "./htmlBlocks.ts"
+import { markdownToHtml, type NoteMarkup } from "./noteHtml.ts"
 
 export interface ImportedImage {
   readonly assetId: string
@@ -22,7 +27,7 @@ export interface ImportedImage {
 }
 
 /** Finds what a text names. All functions return null if there is no such thing. */
-interface NoteLinks {
+export interface NoteLinks {
   readonly image: (target: string) => ImportedImage | null
   /** The imported note of a file. */
   readonly file: (target: string) => string | null
@@ -37,39 +42,37 @@ interface NoteLinks {
   readonly missing: (target: string) => void
 }
 
-const picture =
-  /!\[\[([^\]\n|]{1,300})(?:\|([^\]\n]{0,300}))?\]\]|!\[([^\]\n]{0,300})\]\((?:<([^>\n]{1,1000})>|((?:[^()\s]|\([^()\s]{0,300}\)){1,1000}))(?: +(?:"[^"\n]{0,300}"|'[^'\n]{0,300}'))?\)/g
-const listMark = /^\s*(?:[-*+]|\d{1,3}[.)])\s+/
-
-/** Moves each picture in a line of text to a line of its own below, since pictures are blocks. */
-const placePictures = (line: string, { image }: NoteLinks, found: Map<string, ImportedImage>) => {
-  const pictures: string[] = []
-  const rest = line.replace(picture, (whole, wiki, size, alt, angled, plain, at: number) => {
-    if (line[at - 1] === "`") return whole
-    const target = String(wiki ?? angled ?? plain)
-    if (wiki !== undefined && !isImagePath(target)) {
-      if (isFileName(target)) return whole
-      return whole === line.trim() ? `{{embed [[${target}]]}}` : whole.slice(1)
+/** Finds the pictures and notes that the reader of HTML asks for. */
+const htmlLinks = (links: NoteLinks): HtmlLinks => ({
+  picture: address => {
+    const src = normalizeHttpUrl(address)
+    const image = src ? { src } : links.image(address)
+    return image && { ...image }
+  },
+  toNote: (address, text) => {
+    const id = links.file(address)
+    if (id === null) return null
+    const label = contentDisplayText(text, links.titleOf).replace(/\s+/g, " ")
+    const isOther = label && label !== links.titleOf(id)
+    return { type: "wikiLink", attrs: { id, ...(isOther && { label }) } }
+  },
+  embedded: (title, label) => {
+    const written = `![[${title}${label ? `|${label}` : ""}]]`
+    if (isPicturePath(title)) {
+      const image = links.image(title)
+      if (!image) return written
+      const caption = /^\d+(?:x\d+)?$/.test(label ?? "") ? `|${label}` : label
+      return { kind: "image", content: textToContent(caption ?? ""), props: { ...image } }
     }
-    const label = String(alt ?? (size ? `|${size}` : "")).replaceAll("\\", "")
-    const asset = image(target)
-    if (asset) found.set(asset.assetId, asset)
-    else if (!imageUrl(target)) return whole
-    pictures.push(`![${label}](${asset ? `assets/${asset.assetId}` : target})`)
-    // If the picture was a link, its text stays as one.
-    const isLinked = line[at - 1] === "[" && line.startsWith("](", at + whole.length)
-    return isLinked ? alt || posix.basename(target) : ""
-  })
-  if (pictures.length === 0) return [rest]
-  const mark = listMark.exec(line)?.[0]
-  const start = mark ?? /^\s*/.exec(line)![0]
-  if (!rest.slice(start.length).trim()) return pictures.map(text => start + text)
-  const below = mark === undefined ? "" : `${/^\s*/.exec(mark)![0]}${" ".repeat(4)}- `
-  return [rest.trimEnd(), ...pictures.map(text => below + text)]
-}
-
-const withPictures = (body: string, links: NoteLinks, found: Map<string, ImportedImage>) =>
-  changeTextLines(body, line => (line.includes("![") ? placePictures(line, links, found) : [line]))
+    if (isFileName(title)) {
+      links.missing(title)
+      return written
+    }
+    const attrs = { id: "", title, ...(label && { label }) }
+    return { kind: "embed", content: [{ type: "wikiLink", attrs }] }
+  },
+  missing: links.missing,
+})
 
 /** Reads the width of a picture behind its caption, as in "Cat|300" or "300x200". */
 const takeWidth = (content: InlineContent) => {
@@ -81,15 +84,20 @@ const takeWidth = (content: InlineContent) => {
   return { content: textToContent(caption.replace(/^\|/, "")), displayWidth }
 }
 
-const hrefOf = ({ marks }: InlineNode): string | null => {
-  const link = marks?.find(mark => mark.type === "link")
-  return link ? link.attrs.href : null
-}
+const linkTo = (href: string): InlineMark => ({ type: "link", attrs: { href } })
 
-/** Links "[[Note#^1a2b3c]]" to the block with that mark, or else to the note. */
-const linkMarked = (node: WikiLinkNode, links: NoteLinks): InlineNode => {
+/**
+ * Links "[[Note#^1a2b3c]]" to the block with that mark, or else to the note, and "[[#Part]]" to the heading
+ * in the same note.
+ */
+const linkPlace = (node: WikiLinkNode, links: NoteLinks): InlineNode => {
   const { title = "", ...attrs } = node.attrs
   const mark = /#(\^[\w-]+)$/.exec(title)?.[1]
+  if (title.startsWith("#") && !mark) {
+    const heading = title.split("#").pop()!
+    const marks = [...(node.marks ?? []), linkTo(`#${anchorOf(heading)}`)]
+    return { type: "text", text: attrs.label ?? heading, marks }
+  }
   const noteId = mark ? links.note(title) : null
   if (!mark || noteId === null) return node
   const id = attrs.label ? null : links.marked(noteId, mark)
@@ -97,43 +105,31 @@ const linkMarked = (node: WikiLinkNode, links: NoteLinks): InlineNode => {
   return { ...node, type: "blockRef", attrs: { id } }
 }
 
-const linkNode = (node: InlineNode, links: NoteLinks): InlineNode => {
-  if (node.type === "wikiLink") {
+const blockRef = /\(\(([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})\)\)/gi
+
+/** Finds references to blocks, such as "((65a1f0aa-…))". */
+const linkText = (node: InlineNode, links: NoteLinks): InlineNode[] => {
+  if (node.type !== "text" || !node.text.includes("((")) return [node]
+  if (node.marks?.some(({ type }) => type === "code")) return [node]
+  const nodes: InlineNode[] = []
+  let from = 0
+  for (const { 0: written, 1: name, index } of node.text.matchAll(blockRef)) {
+    const id = links.block(name!)
+    if (id === null) continue
+    if (index > from) nodes.push({ ...node, text: node.text.slice(from, index) })
+    nodes.push({ type: "blockRef", attrs: { id } })
+    from = index + written.length
+  }
+  if (from < node.text.length) nodes.push({ ...node, text: node.text.slice(from) })
+  return nodes
+}
+
+const linkContent = (content: InlineContent, links: NoteLinks): InlineContent =>
+  content.flatMap(node => {
+    if (node.type !== "wikiLink") return linkText(node, links)
     if (isFileName(node.attrs.title ?? "")) links.missing(node.attrs.title!)
-    return linkMarked(node, links)
-  }
-  if (node.type === "blockRef") {
-    // Shorter ids are just numbers in double brackets.
-    const id = node.attrs.id.length === 36 ? links.block(node.attrs.id) : null
-    return id === null ? { type: "text", text: `((${node.attrs.id}))` } : { ...node, attrs: { id } }
-  }
-  const href = node.type === "text" ? hrefOf(node) : null
-  const id = href === null ? null : links.file(href)
-  if (node.type !== "text" || id === null) return node
-  const label = node.text === links.titleOf(id) ? {} : { label: node.text }
-  const marks = node.marks!.filter(mark => mark.type !== "link")
-  return { type: "wikiLink", attrs: { id, ...label }, ...(marks.length > 0 && { marks }) }
-}
-
-/** The file beside the notes that a link leads to. "#part" is a place in the same note. */
-const fileOf = (node: InlineNode | undefined): string | null => {
-  const href = node?.type === "text" ? hrefOf(node) : null
-  return href === null || /^(?:[a-z][\w+.-]*:|#|\/\/)/i.test(href) ? null : href
-}
-
-/** Writes links to missing files as text, so that the path stays readable. */
-const linkContent = (content: InlineContent, links: NoteLinks): InlineContent => {
-  const linked = content.map(node => linkNode(node, links))
-  return linked.flatMap((node, at) => {
-    const file = fileOf(node)
-    if (file === null || node.type !== "text") return [node]
-    const isFirst = fileOf(linked[at - 1]) !== file
-    const isLast = fileOf(linked[at + 1]) !== file
-    if (isFirst) links.missing(file)
-    const text = `${isFirst ? "[" : ""}${node.text}${isLast ? `](${file})` : ""}`
-    return [withoutMarks({ ...node, text }, "link")]
+    return [linkPlace(node, links)]
   })
-}
 
 const blockId = /^id:: ([\da-f-]{36})$/i
 
@@ -158,41 +154,96 @@ const takeId = (content: InlineContent, links: NoteLinks) => {
   return { id, content: content.filter((_, index) => index !== at && index !== lineBreak) }
 }
 
-export const noteBlocks = (
-  body: string,
-  links: NoteLinks,
-  options: { readonly bullets: boolean },
-): BlockSpec[] => {
-  const images = new Map<string, ImportedImage>()
-  const text = withPictures(joinCallouts(withUsualLinks(body)), links, images)
-  const specs = markdownToBlocks(text, { ...options, tags: true })
-  const linked = (content: InlineContent) => linkContent(content, links)
-  const finish = (spec: BlockSpec): BlockSpec => {
-    const children = spec.children && { children: spec.children.map(finish) }
-    if (kindHolds(spec.kind, "cells")) {
-      const cells = specCells(spec).map(row => row.map(linked))
-      return { ...spec, content: tableText(cells), props: { ...spec.props, cells }, ...children }
-    }
-    if (spec.kind === "image") {
-      const { content, displayWidth } = takeWidth(spec.content)
-      const props = images.get(String(spec.props?.assetId)) ?? spec.props
-      return {
-        ...spec,
-        content,
-        props: { ...props, ...(displayWidth && { displayWidth }) },
-        ...children,
-      }
-    }
-    const taken = kindHolds(spec.kind, "code")
-      ? { content: spec.content }
-      : takeId(linked(spec.content), links)
-    // An embedded block is shown alone, and not with its whole note.
-    const isBlock = spec.kind === "embed" && taken.content[0]?.type === "blockRef"
-    return { ...spec, kind: isBlock ? undefined : spec.kind, ...taken, ...children }
+/** Changes all texts of a block, also those in the cells of a table. */
+const changeContent = (
+  block: BlockSpec,
+  change: (content: InlineContent) => InlineContent,
+): BlockSpec => {
+  if (!kindHolds(block.kind, "cells")) return { ...block, content: change(block.content) }
+  const cells = specCells(block).map(row => row.map(change))
+  return { ...block, content: tableText(cells), props: { ...block.props, cells } }
+}
+
+const finishBlock = (written: HtmlBlock, links: NoteLinks): HtmlBlock => {
+  const { children, ...block } = written
+  const below = children && { children: children.map(child => finishBlock(child, links)) }
+  if (kindHolds(block.kind, "code")) return { ...block, ...below }
+  if (block.kind === "image") {
+    const { content, displayWidth } = takeWidth(block.content)
+    const props = { ...block.props, ...(displayWidth && { displayWidth }) }
+    return { ...block, content, props, ...below }
   }
+  const linked = changeContent(block, content => linkContent(content, links))
+  const taken = kindHolds(block.kind, "cells") ? {} : takeId(linked.content, links)
+  // An embedded block is shown alone, and not with its whole note.
+  const isBlock = block.kind === "embed" && linked.content[0]?.type === "blockRef"
+  return { ...linked, ...taken, kind: isBlock ? undefined : block.kind, ...below }
+}
+
+const anchorIn = ({ marks = [] }: InlineNode): string | null => {
+  const link = marks.find(mark => mark.type === "link")
+  const address = link?.attrs.href ?? ""
+  if (!address.startsWith("#")) return null
+  try {
+    return decodeURIComponent(address.slice(1)).toLowerCase()
+  } catch {
+    return address.slice(1).toLowerCase()
+  }
+}
+
+/** Makes links such as "[First](#first)" lead to the block that they mean. */
+const linkAnchors = (blocks: readonly HtmlBlock[], links: NoteLinks): BlockSpec[] => {
+  const wanted = new Set<string>()
+  const collect = (block: HtmlBlock): void => {
+    changeContent(block, content => {
+      for (const node of content) wanted.add(anchorIn(node) ?? "")
+      return content
+    })
+    block.children?.forEach(collect)
+  }
+  blocks.forEach(collect)
+  wanted.delete("")
+  const noteId = wanted.size > 0 ? links.note("#") : null
+  const found = new Map<string, string>()
+  const name = ({ anchors = [], children, ...block }: HtmlBlock): BlockSpec => {
+    const own = anchors
+      .map(anchor => anchor.toLowerCase())
+      .filter(anchor => wanted.has(anchor) && !found.has(anchor))
+    const id = block.id ?? (own.length > 0 ? links.block(`${noteId}#${own[0]}`) : null)
+    if (id) for (const anchor of own) found.set(anchor, id)
+    return { ...block, ...(id && { id }), ...(children && { children: children.map(name) }) }
+  }
+  const named = blocks.map(name)
+  if (noteId === null) return named
+  const link = (node: InlineNode): InlineNode => {
+    const anchor = anchorIn(node)
+    if (anchor === null) return node
+    const id = found.get(anchor)
+    const others = (node.marks ?? []).filter(({ type }) => type !== "link")
+    return withMarks(node, id ? [...others, linkTo(appLink(noteId, id))] : others)
+  }
+  const finish = (block: BlockSpec): BlockSpec => {
+    const { children, ...own } = changeContent(block, content => content.map(link))
+    return { ...own, ...(children && { children: children.map(finish) }) }
+  }
+  return named.map(finish)
+}
+
+interface NoteOptions {
+  readonly bullets: boolean
+  readonly markup: NoteMarkup
+}
+
+export const noteBlocks = (body: string, links: NoteLinks, options: NoteOptions): BlockSpec[] => {
+  const html = markdownToHtml(body, options.markup)
+  const read = htmlToBlocks(html, htmlLinks(links), options)
+  const blocks = linkAnchors(
+    read.map(block => finishBlock(block, links)),
+    links,
+  )
   // "#123" is the number of something and no tag.
   const find = (name: string) => (/^\d+$/.test(name) ? null : links.tag(name))
   const tags = { find, ensure: links.tag }
   const resolve = (name: string) => links.note(name) ?? ""
-  return resolveLinkTitles(specs.map(finish), resolve, links.titleOf, tags)
+  return resolveLinkTitles(blocks, resolve, links.titleOf, tags)
 }

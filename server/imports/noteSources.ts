@@ -3,23 +3,20 @@
 import {
   type FolderSource,
   type ImportReason,
+  isNotePath,
+  isPicturePath,
   maxDrawingBytes,
   maxManifestBytes,
   maxNoteBytes,
   type ReadableSource,
 } from "#exchange/importSources.ts"
-import { isImagePath } from "#model/links/httpUrl.ts"
 import { isDrawingPath } from "#model/links/mediaFiles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { dayReader, type ReadDay, readUsualDay } from "./dayNames.ts"
+import { decodeNote, decodeText } from "./decodeText.ts"
 import { readDrawingNote } from "./importImages.ts"
-import {
-  decodeNote,
-  decodeText,
-  type NoteText,
-  readMarkdownNote,
-  readOutlineNote,
-} from "./noteText.ts"
+import type { NoteMarkup } from "./noteHtml.ts"
+import { type NoteText, readMarkdownNote, readOutlineNote } from "./noteText.ts"
 import {
   type ImportPackage,
   type PackageFile,
@@ -35,6 +32,7 @@ export interface SourceNote {
   readonly path: string
   /** Epoch milliseconds, or 0 if unknown. */
   readonly changedAt: number
+  readonly markup: NoteMarkup
   readonly read: () => Promise<NoteText>
 }
 
@@ -50,6 +48,8 @@ export interface SourceContent {
   /** A tag for all imported notes, by which they can be found together. */
   readonly tag: string | null
   readonly bullets: boolean
+  /** Whether the folders say where a note belongs. */
+  readonly hasFolders: boolean
   /** Reads the names of daily notes. */
   readonly readDay: ReadDay
 }
@@ -72,9 +72,12 @@ interface FolderRules {
   readonly refusal: ImportReason
   readonly tag: string
   readonly bullets: boolean
+  readonly hasFolders: boolean
   readonly readNote: (path: string, text: string, readDay: ReadDay) => NoteText
   /** The forms of the names of daily notes, from the application's settings. */
   readonly dayFormats: (files: ImportPackage["files"]) => Promise<readonly string[]>
+  /** Whether the application shows each line of a paragraph on its own. */
+  readonly showsBreaks: (files: ImportPackage["files"]) => Promise<boolean>
 }
 
 const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
@@ -82,6 +85,7 @@ const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
     refusal: "not_logseq_graph",
     tag: "Logseq",
     bullets: false,
+    hasFolders: false,
     readNote: readOutlineNote,
     dayFormats: async files => {
       const file = files.get("logseq/config.edn")
@@ -89,32 +93,39 @@ const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
       const setting = /^[^;\n]*:journal\/(?:page-title|file-name)-format\s+"([^"\n]+)"/gm
       return Array.from(config.matchAll(setting), ([, format]) => outlinerFormat(format!))
     },
+    showsBreaks: async () => true,
   },
   obsidian: {
     refusal: "not_obsidian_vault",
     tag: "Obsidian",
     bullets: true,
+    hasFolders: true,
     readNote: readMarkdownNote,
     dayFormats: async files => {
       const { format } = await readJson(files.get(".obsidian/daily-notes.json"))
       return typeof format === "string" && format ? [format] : []
+    },
+    // Other folders of Markdown don't have this file.
+    showsBreaks: async files => {
+      const settings = files.get(".obsidian/app.json")
+      return settings !== undefined && (await readJson(settings)).strictLineBreaks !== true
     },
   },
 }
 
 const markdownFiles = (
   files: readonly PackageFile[],
-  root: string,
   readNote: (path: string, text: string) => NoteText,
   times: Readonly<Record<string, unknown>>,
+  markup: NoteMarkup,
 ): Pick<SourceContent, "notes" | "images" | "problems"> => {
   const notes: SourceNote[] = []
   const problems: ImportProblem[] = []
   for (const file of files) {
-    const path = file.path.slice(root.length)
+    const { path } = file
     const isDrawing = isDrawingPath(path)
     const limit = isDrawing ? maxDrawingBytes : maxNoteBytes
-    if (!isDrawing && !/\.md$/i.test(path)) continue
+    if (!isDrawing && !isNotePath(path)) continue
     if (file.size > limit) {
       const detail = { path, size: file.size, limit }
       problems.push({ code: "file_too_large", detail })
@@ -126,17 +137,17 @@ const markdownFiles = (
         const note = (isDrawing ? readDrawingNote : readNote)(path, text)
         return isGuessed ? { ...note, isGuessed } : note
       }
-      notes.push({ path, changedAt, read })
+      notes.push({ path, changedAt, markup: /\.txt$/i.test(path) ? "plain" : markup, read })
     }
   }
-  return { notes, images: files.filter(({ path }) => isImagePath(path)), problems }
+  return { notes, images: files.filter(({ path }) => isPicturePath(path)), problems }
 }
 
 const folderContent = async (
   { files }: ImportPackage,
   source: FolderSource,
 ): Promise<SourceContent> => {
-  const { refusal, tag, bullets, readNote, dayFormats } = folderRules[source]
+  const { refusal, readNote, dayFormats, showsBreaks, ...rules } = folderRules[source]
   const manifest = await readJson(files.get("plenk-os-folder.json"))
   if (manifest.format !== "plenk-os-folder" || manifest.source !== source) {
     throw new PackageRefused(refusal)
@@ -144,7 +155,8 @@ const folderContent = async (
   const times = isRecord(manifest.files) ? manifest.files : {}
   const readDay = dayReader(await dayFormats(files))
   const read = (path: string, text: string) => readNote(path, text, readDay)
-  return { ...markdownFiles([...files.values()], "", read, times), tag, bullets, readDay }
+  const markup = (await showsBreaks(files)) ? "markdownWithBreaks" : "markdown"
+  return { ...markdownFiles([...files.values()], read, times, markup), ...rules, readDay }
 }
 
 const entities: Readonly<Record<string, string>> = {
@@ -205,7 +217,7 @@ const readMemos = (html: string): Memo[] => {
       const plain = decodeEntities(text!).replace(/\s+/g, " ")
       const time = isTime ? /(\d{4}-\d{2}-\d{2})\s+(\d{2}:\d{2})/.exec(plain) : null
       if (memo && time) [, memo.day, memo.time] = time as unknown as [string, string, string]
-      else if (!isTime) add(plain)
+      else if (!isTime) add(plain.replace(/[\\`*_~=<>&$[\]]/g, "\\$&"))
       continue
     }
     if (!slash && (name === "script" || name === "style")) skipped = name
@@ -220,6 +232,10 @@ const readMemos = (html: string): Memo[] => {
   return memos
 }
 
+/** Escapes what Markdown would take for a list or a heading. */
+const withPlainStart = (line: string): string =>
+  line.replace(/^(?:[-+](?=\s)|#+(?=\s))/, "\\$&").replace(/^(\d+)([.)])(?=\s)/, "$1\\$2")
+
 /** All memos of each day, sorted by time. The further lines of a memo are below its first. */
 const memoDays = (html: string): ReadonlyMap<string, string> => {
   const days = new Map<string, string>()
@@ -227,7 +243,9 @@ const memoDays = (html: string): ReadonlyMap<string, string> => {
   for (const { day, time, lines } of memos.sort((a, b) => (a.time < b.time ? -1 : 1))) {
     const [first = "", ...rest] = lines.map(line => line.trim()).filter(Boolean)
     if (!first) continue
-    const text = [`- ${time} ${first}`, ...rest.map(line => `  - ${line}`)].join("\n")
+    const text = [`- ${time} ${first}`, ...rest.map(line => `  - ${withPlainStart(line)}`)].join(
+      "\n",
+    )
     const before = days.get(day!)
     days.set(day!, before === undefined ? text : `${before}\n${text}`)
   }
@@ -243,12 +261,18 @@ const memoContent = async ({ files }: ImportPackage): Promise<SourceContent> => 
     if (page.size > maxManifestBytes) throw new PackageRefused("too_big_to_process")
     for (const [day, body] of memoDays(decodeNote(await page.read()))) {
       const note = { title: day, aliases: [], tags: [], day, body }
-      notes.push({ path: `${page.path}/${day}`, changedAt: 0, read: async () => note })
+      notes.push({
+        path: `${page.path}/${day}`,
+        changedAt: 0,
+        markup: "markdown",
+        read: async () => note,
+      })
     }
   }
   if (notes.length === 0) throw new PackageRefused("not_flomo_export")
-  const images = [...files.values()].filter(({ path }) => isImagePath(path))
-  return { notes, images, problems: [], tag: null, bullets: false, readDay: readUsualDay }
+  const images = [...files.values()].filter(({ path }) => isPicturePath(path))
+  const rules = { tag: null, bullets: false, hasFolders: false, readDay: readUsualDay }
+  return { notes, images, problems: [], ...rules }
 }
 
 /** Finds the notes that an application has exported. */

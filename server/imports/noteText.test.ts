@@ -1,6 +1,6 @@
 import { expect, test } from "vitest"
 import { fieldsAsCode } from "./noteFields.ts"
-import { decodeNote, decodeText, readMarkdownNote } from "./noteText.ts"
+import { readMarkdownNote } from "./noteText.ts"
 
 /** The text above a note, with the aliases, the tags and the rest that are read from it. */
 const heads: readonly (readonly [string, readonly string[], readonly string[], string])[] = [
@@ -27,20 +27,4 @@ test("a title that can't be the name of a file is the one in the text", () => {
   const titleOf = (path: string, text: string) => readMarkdownNote(path, text).title
   expect(titleOf("x/Why- (2).md", "# Why?\nSo")).toBe("Why?")
   expect(titleOf("Report (2).md", "# Report\nSo")).toBe("Report (2)")
-})
-
-test("notes of old programs are read in their own letters", () => {
-  const bytes = (text: string, encoding: BufferEncoding) => Buffer.from(text, encoding)
-  expect(decodeNote(bytes("\uFEFFa\r\n中", "utf16le"))).toBe("a\n中")
-  expect(decodeNote(bytes("D6D0CEC4", "hex"))).toBe("中文")
-  expect(decodeNote(bytes("A4A4A4E5B5A7B04F", "hex"))).toBe("中文筆記")
-  expect(decodeNote(bytes("CFF0E8E2E5F22C20ECE8F0", "hex"))).toBe("Привет, мир")
-  expect(decodeNote(bytes("82B182EA82CD93FA967B8CEA", "hex"))).toBe("これは日本語")
-  expect(decodeNote(bytes("4C92E974E920962080", "hex"))).toBe("L’été – €")
-  for (const text of ["café x", "Grüße aus Köln", "Ärger über Öl", "Ça été à Évian, naïf"]) {
-    expect(decodeText(bytes(text, "latin1"))).toEqual({ text, isGuessed: true })
-  }
-  expect(decodeNote(Buffer.concat([bytes("中文字 ", "utf8"), bytes("e4", "hex")]))).toBe(
-    "中文字 \uFFFD",
-  )
 })

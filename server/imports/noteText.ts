@@ -1,8 +1,10 @@
 /** Reads a Markdown file of another application: its title, other names, tags, day, fields and text. */
 import { exportFileName } from "#model/kinds/svgImages.ts"
+import { splitTitleSegments } from "#model/titles/titlePaths.ts"
 import { type ReadDay, readUsualDay } from "./dayNames.ts"
 import { outlineText } from "./foreignMarkdown.ts"
 import { fieldsOf, listOf, type NoteField, type NoteFields, textsOf } from "./noteFields.ts"
+import { lineText } from "./noteHtml.ts"
 
 /** A drawing from another application. It has no preview until a device shows it. */
 export interface Drawing {
@@ -42,79 +44,32 @@ const tagsOf = (lines: readonly string[]): string[] | null => {
   )
 }
 
-const count = (text: string, character: RegExp): number => text.match(character)?.length ?? 0
-
-/** Byte patterns of several usual characters in a row. In Western texts such letters stand alone. */
-const usualRuns = {
-  gb18030: /(?:[\xA1-\xA3\xB0-\xD7][\xA1-\xFE]){2,}/g,
-  big5: /(?:[\xA1-\xC6][\x40-\x7E\xA1-\xFE]){2,}/g,
-  shift_jis: /(?:[\x81-\x83][\x40-\x7E\x80-\xFC]|[\x88-\x9F\xE0-\xEA][\x40-\x7E\x80-\xFC]){2,}/g,
-  "windows-1251": /[\xA8\xB8\xC0-\xFF]{3,}/g,
-} as const
-
-/** Guesses the encoding of a text from an old program on Windows. */
-const guessEncoding = (bytes: Buffer): string => {
-  const text = bytes.toString("latin1")
-  const countHigh = (part: string) => count(part, /[\x80-\xFF]/g)
-  const [best] = Object.entries(usualRuns)
-    .map(([encoding, usual]) => ({
-      encoding,
-      found: countHigh((text.match(usual) ?? []).join("")),
-    }))
-    .sort((a, b) => b.found - a.found)
-  return best!.found > countHigh(text) * 0.7 ? best!.encoding : "windows-1252"
-}
-
-/** The characters for the bytes 80 to 9F. Some versions of the decoder read them as control characters. */
-const westernSigns = "€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8DŽ\x8F\x90‘’“”•–—˜™š›œ\x9DžŸ"
-
-const decodeBytes = (bytes: Buffer, encoding: string): string =>
-  encoding === "windows-1252"
-    ? bytes
-        .toString("latin1")
-        .replace(/[\x80-\x9F]/g, sign => westernSigns[sign.charCodeAt(0) - 0x80]!)
-    : new TextDecoder(encoding).decode(bytes)
-
-const markedEncodings: Readonly<Record<string, string>> = { fffe: "utf-16le", feff: "utf-16be" }
-
-interface DecodedText {
-  readonly text: string
-  readonly isGuessed: boolean
-}
-
-export const decodeText = (bytes: Buffer): DecodedText => {
-  const usual = bytes.toString("utf8")
-  // A few damaged letters don't make it another encoding.
-  const isOther =
-    usual.includes("\uFFFD") && count(usual, /\uFFFD/g) > count(usual, /[^\0-\x7F\uFFFD]/g)
-  const marked = markedEncodings[bytes.toString("hex", 0, 2)]
-  const text = isOther ? decodeBytes(bytes, marked ?? guessEncoding(bytes)) : usual
-  return {
-    text: text.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n"),
-    isGuessed: isOther && marked === undefined,
-  }
-}
-
-export const decodeNote = (bytes: Buffer): string => decodeText(bytes).text
-
-export const withoutExtension = (path: string): string => path.replace(/\.md$/i, "")
+export const withoutExtension = (path: string): string =>
+  path.replace(/\.(?:md|markdown|txt)$/i, "")
 
 const baseName = (path: string): string => path.slice(path.lastIndexOf("/") + 1)
 
-const firstHeading = /^\s*#[ \t]+([^\n]+)(?:\n|$)/
+const firstHeading = /^\s*(?:#[ \t]+([^\n]+?)(?:[ \t]+#+)?|([^\n]+)\n=+)[ \t]*(?:\n|$)/
 
-/** The heading at the start of a text, and the length of its line. */
-export const headingOf = (body: string): { readonly title: string; readonly length: number } => {
-  const [whole = "", heading = ""] = firstHeading.exec(body) ?? []
-  return { title: heading.trim().replace(/\\([!-/:-@[-`{-~])/g, "$1"), length: whole.length }
+const headingOf = (body: string): string => {
+  const [, heading, underlined = ""] = firstHeading.exec(body) ?? []
+  return lineText(heading ?? underlined)
 }
 
-/** The full title, if the file's name only replaces characters that files can't have: "Why?" for "Why-". */
-const fullTitle = (fileName: string, titles: readonly string[]): string | undefined =>
-  titles.find(title => {
-    const usual = exportFileName("", title, "", "md").slice(0, -3).normalize("NFC")
-    return usual !== title && usual === fileName.replace(/ \(\d+\)$/, "")
+/** The name of the file that an export makes for a title. */
+export const usualName = (title: string): string =>
+  exportFileName("", title, "", "md").slice(0, -3).normalize("NFC")
+
+/** The full title, if the file's path only replaces characters that files can't have: "Why?" for "Why-". */
+const fullTitle = (path: string, titles: readonly string[]): string | undefined => {
+  const file = `/${withoutExtension(path).replace(/ \(\d+\)$/, "")}`
+  return titles.find(title => {
+    const steps = splitTitleSegments(title).segments.map(usualName)
+    return [steps.join("/"), usualName(title)].some(
+      usual => usual !== title && file.endsWith(`/${usual}`),
+    )
   })
+}
 
 /** Reads a Markdown file. Links use its name, so that is the title; a written title is another name. */
 export const readMarkdownNote = (
@@ -137,7 +92,7 @@ export const readMarkdownNote = (
   const tags = take(tagsOf, "tags", "tag")
   const written = take(textsOf, "title")
   const aliases = [...take(listOf, "aliases", "alias"), ...written]
-  const title = fullTitle(fileName, [headingOf(body).title, ...written]) ?? fileName
+  const title = fullTitle(path, [headingOf(body), ...written]) ?? fileName
   // Daily notes can't have other names, so these stay in the text.
   const isName = ({ name, lines }: NoteField) =>
     !/^tags?$/i.test(name) && listOf(lines)?.some(alias => readDay(alias) !== day)

@@ -1,23 +1,24 @@
 /** Reads all notes of a package and decides on their ids, titles and types, before anything is written. */
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
+import { isPicturePath } from "#exchange/importSources.ts"
 import { isFileName } from "#exchange/markdown/linkTitles.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
-import { imageUrl, isImagePath } from "#model/links/httpUrl.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
+import { joinTitlePath, splitTitleParent, splitTitleSegments } from "#model/titles/titlePaths.ts"
 import { isLaterVersion } from "./importedLines.ts"
 import type { imageFinder } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
 import { createImportNames, type ImportNames, importedId } from "./importNames.ts"
 import type { NewOptions } from "./newOptions.ts"
-import { type ImportedImage, noteBlocks } from "./noteBlocks.ts"
-import { fieldsAsCode } from "./noteFields.ts"
+import { type ImportedImage, type NoteLinks, noteBlocks } from "./noteBlocks.ts"
+import { fieldsAsCode, fieldsAsText } from "./noteFields.ts"
 import { type NoteProperties, propertyReader } from "./noteProperties.ts"
 import type { SourceContent, SourceNote } from "./noteSources.ts"
-import { headingOf, type NoteText, withoutExtension } from "./noteText.ts"
+import { type NoteText, usualName, withoutExtension } from "./noteText.ts"
 import type { ReadStore } from "./readStore.ts"
 
 interface ReadNote extends Omit<NoteText, "body" | "drawing"> {
@@ -49,6 +50,27 @@ interface ImportPlan {
   readonly newOptions: NewOptions
 }
 
+/** The folder of the notes in our own exports. */
+const exportFolder = "notes/"
+
+/**
+ * Puts the folders of a note into its title, so that "Travel/Japan.md" becomes "Travel/Japan", which stands
+ * under "Travel" here, too.
+ */
+const withFolders = (notes: readonly ReadNote[]): ReadNote[] => {
+  const isExport = notes.every(({ file }) => file.path.startsWith(exportFolder))
+  return notes.map(note => {
+    const path = isExport ? note.file.path.slice(exportFolder.length) : note.file.path
+    const folders = path.split("/").slice(0, -1)
+    // A title in the text can already have the last folders, with signs that folders can't have.
+    const own = splitTitleSegments(note.title).segments.slice(0, -1).map(usualName)
+    const others = folders.slice(0, folders.length - own.length)
+    const hasFolders = [...others, ...own].join("/") === folders.join("/")
+    const title = joinTitlePath([...(hasFolders ? others : folders), note.title])
+    return note.day === null ? { ...note, title } : note
+  })
+}
+
 /** Uses the whole path as the title of notes that share their name with others. */
 const withClearTitles = (notes: readonly ReadNote[]): ReadNote[] => {
   const counts = new Map<string, number>()
@@ -66,25 +88,45 @@ interface EarlierNote {
   readonly isSameFolder: number
 }
 
-/** The notes of earlier imports from the same application, by the keys of their titles. */
-const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: ImportedFolder) =>
-  new Map(
-    db
-      .prepare<string[], EarlierNote>(
-        `SELECT objects.id, title, file_name = ? AS isSameFolder
-         FROM objects JOIN import_jobs ON import_jobs.id = import_job_id
-         WHERE space_id = ? AND source = ? AND class_id NOT IN (?, ?)
-           AND objects.deleted_at IS NULL AND purged_at IS NULL
-         ORDER BY isSameFolder, objects.created_at DESC`,
-      )
-      .all(fileName, spaceId, source, classIds.tag, classIds.dailyNote)
-      .map(note => [titleKey(note.title), note]),
-  )
+const nameOf = (title: string): string => splitTitleParent(title).leaf
 
-/** Finds the note that an earlier import has made of a file, or gives it a new id. */
-const noteFinder = (store: ReadStore, spaceId: string, folder: ImportedFolder) => {
+/** The notes of earlier imports from the same application, by the keys of their titles and names. */
+const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: ImportedFolder) => {
+  const notes = db
+    .prepare<string[], EarlierNote>(
+      `SELECT objects.id, title, file_name = ? AS isSameFolder
+       FROM objects JOIN import_jobs ON import_jobs.id = import_job_id
+       WHERE space_id = ? AND source = ? AND class_id NOT IN (?, ?)
+         AND objects.deleted_at IS NULL AND purged_at IS NULL
+       ORDER BY isSameFolder, objects.created_at DESC`,
+    )
+    .all(fileName, spaceId, source, classIds.tag, classIds.dailyNote)
+  return {
+    byTitle: new Map(notes.map(note => [titleKey(note.title), note])),
+    byName: new Map(notes.map(note => [titleKey(nameOf(note.title)), note])),
+  }
+}
+
+/** Finds the notes that an earlier import has made of the files, and gives new ids to all others. */
+const findNotes = async (
+  store: ReadStore,
+  spaceId: string,
+  folder: ImportedFolder,
+  notes: readonly ReadNote[],
+): Promise<NamedNote[]> => {
   const { source, fileName } = folder
-  const earlier = earlierNotes(store, spaceId, folder)
+  const taken = new Set<string>()
+  const known = notes.map(note => {
+    const { path } = note.file
+    const usual = importedId(spaceId, source, fileName, path)
+    const oldId = importedId(spaceId, source, path, note.digest)
+    const id = [usual, oldId].find(
+      each => note.day !== null || store.readRow("objects", each) !== undefined,
+    )
+    if (id !== undefined) taken.add(id)
+    return { note, usual, oldId, id }
+  })
+  const { byTitle, byName } = earlierNotes(store, spaceId, folder)
   const contents = store.db
     .prepare<[string], string>(
       "SELECT content FROM blocks WHERE object_id = ? AND deleted_at IS NULL",
@@ -96,26 +138,27 @@ const noteFinder = (store: ReadStore, spaceId: string, folder: ImportedFolder) =
       .map(content => contentPlainText(readStoredContent(content)))
       .join("\n")
   /**
-   * Looks for the note by its title, since the file may have moved, or only a link to it was imported. In
-   * a folder of another name, the note must also have a similar text.
+   * Looks for the note by its title or name, since the file may have moved, or only a link to it was
+   * imported. In a folder of another name, or in another place, it must also have a similar text.
    */
   const findByTitle = async ({ title, file }: ReadNote): Promise<string | undefined> => {
-    const note = earlier.get(titleKey(title))
-    if (!note || note.isSameFolder) return note?.id
-    return isLaterVersion((await file.read()).body, textOf(note.id)) ? note.id : undefined
+    const same = byTitle.get(titleKey(title))
+    if (same?.isSameFolder && !taken.has(same.id)) return same.id
+    for (const note of [same, byName.get(titleKey(nameOf(title)))]) {
+      if (!note || taken.has(note.id)) continue
+      const earlier = textOf(note.id)
+      const isLink = note.isSameFolder && earlier === ""
+      if (isLink || isLaterVersion((await file.read()).body, earlier)) return note.id
+    }
+    return undefined
   }
-  const taken = new Set<string>()
-  return async (note: ReadNote): Promise<NamedNote> => {
-    const { path } = note.file
-    const usual = importedId(spaceId, source, fileName, path)
-    const oldId = importedId(spaceId, source, path, note.digest)
-    if (note.day !== null) return { ...note, id: usual, oldId }
-    const known = [usual, oldId].find(id => store.readRow("objects", id) !== undefined)
-    const found = known ?? (await findByTitle(note)) ?? usual
-    const id = taken.has(found) ? usual : found
-    taken.add(id)
-    return { ...note, id, oldId }
+  const named: NamedNote[] = []
+  for (const { note, usual, oldId, id } of known) {
+    const found = id ?? (await findByTitle(note)) ?? usual
+    taken.add(found)
+    named.push({ ...note, id: found, oldId })
   }
+  return named
 }
 
 export const planImport = async (
@@ -137,9 +180,8 @@ export const planImport = async (
     read.push({ ...text, marks, file, digest })
   }
   const names = createImportNames(store, spaceId, content.readDay)
-  const findNote = noteFinder(store, spaceId, folder)
-  const notes: NamedNote[] = []
-  for (const note of withClearTitles(read)) notes.push(await findNote(note))
+  const titled = content.hasFolders ? withFolders(read) : withClearTitles(read)
+  const notes = await findNotes(store, spaceId, folder, titled)
   const idOf = ({ id, day }: NamedNote) => (day === null ? id : names.day(day))
   for (const note of notes) {
     names.claimFile(note.file.path, idOf(note))
@@ -175,17 +217,22 @@ export const planImport = async (
   return { notes: planned, names, droppedAliases, newOptions }
 }
 
-/** Cuts off the first heading if it repeats the note's title. */
-export const withoutTitle = (body: string, { title }: NamedNote): string => {
-  const heading = headingOf(body)
-  return titleKey(heading.title) === titleKey(title) ? body.slice(heading.length) : body
-}
-
 type FindImage = ReturnType<typeof imageFinder<ImportedImage>>
+
+/** Drops the first heading if it repeats the note's title. */
+const withoutTitle = ([first, ...others]: readonly BlockSpec[], { title }: PlannedNote) => {
+  const isTitle =
+    first?.kind === "h1" &&
+    !first.children &&
+    [title, nameOf(title)].some(
+      name => titleKey(name) === titleKey(contentPlainText(first.content)),
+    )
+  return first && !isTitle ? [first, ...others] : others
+}
 
 /** Reads the blocks of a note. `onMissing` is called for pictures and files that aren't in the package. */
 export const blocksOf = (
-  { file }: NamedNote,
+  note: PlannedNote,
   body: string,
   names: ImportNames,
   findImage: FindImage,
@@ -198,26 +245,27 @@ export const blocksOf = (
     readonly blockId: (id: string) => string | null
     readonly onMissing?: (code: "image_not_moved" | "file_not_moved", target: string) => void
   },
-): BlockSpec[] =>
-  noteBlocks(
-    body,
-    {
-      image: target => {
-        const image = findImage(target, file.path)
-        const isFile = isFileName(target) && !isImagePath(target)
-        if (!image && !imageUrl(target)) {
-          onMissing(isFile ? "file_not_moved" : "image_not_moved", target)
-        }
-        return image
-      },
-      file: target => names.file(target, file.path),
-      note: name => names.note(name, file.path),
-      tag: names.tag,
-      titleOf: names.titleOf,
-      block: blockId,
-      marked: (noteId, mark) =>
-        names.markedBlocks.has(noteId + mark) ? blockId(noteId + mark) : null,
-      missing: target => onMissing("file_not_moved", target),
+): BlockSpec[] => {
+  const { file } = note
+  const links: NoteLinks = {
+    image: target => {
+      const image = findImage(target, file.path)
+      const isFile = isFileName(target) && !isPicturePath(target)
+      if (!image) {
+        onMissing(isFile ? "file_not_moved" : "image_not_moved", target)
+      }
+      return image
     },
-    { bullets },
-  )
+    file: target => names.file(target, file.path),
+    note: name => names.note(name, file.path),
+    tag: names.tag,
+    titleOf: names.titleOf,
+    block: blockId,
+    marked: (noteId, mark) =>
+      names.markedBlocks.has(noteId + mark) ? blockId(noteId + mark) : null,
+    missing: target => onMissing("file_not_moved", target),
+  }
+  const fields = noteBlocks(fieldsAsText(note.rest), links, { bullets, markup: "markdown" })
+  const text = noteBlocks(body, links, { bullets, markup: file.markup })
+  return [...fields, ...withoutTitle(text, note)]
+}

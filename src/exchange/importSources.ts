@@ -1,5 +1,6 @@
 /** The applications that notes can be imported from, and the server's reports on an import. */
 import type { MessageKey } from "#model/i18n/messages.ts"
+import { isImagePath } from "#model/links/httpUrl.ts"
 
 interface ImportSource {
   readonly label: MessageKey
@@ -48,6 +49,12 @@ export type ReadableSource = Exclude<ImportSourceId, "tamblesorin">
 export const canReadSource = (id: ImportSourceId): id is ReadableSource => id !== "tamblesorin"
 
 export const maxImportBytes = 1024 ** 3
+
+/** Whether a file of a folder is a note in Markdown or plain text. */
+export const isNotePath = (path: string): boolean => /\.(?:md|markdown|txt)$/i.test(path)
+
+/** Whether a file of a folder is a picture that comes along with its notes. */
+export const isPicturePath = (path: string): boolean => isImagePath(path) || /\.svg$/i.test(path)
 
 /** Larger notes aren't imported. */
 export const maxNoteBytes = 1024 ** 2

@@ -7,6 +7,7 @@ import {
   type FolderSource,
   type ImportSourceId,
   isFolderSource,
+  isPicturePath,
   maxDrawingBytes,
   maxImportBytes,
   maxManifestBytes,
@@ -36,6 +37,8 @@ export interface ImportFolder {
   readonly images: readonly FolderFile[]
   /** The settings file of the other application. */
   readonly config: FolderFile | null
+  /** Its settings for how notes are shown. */
+  readonly appSettings: FolderFile | null
   /** Notes that are too large to import. */
   readonly skipped: readonly { readonly path: string; readonly size: number }[]
   readonly bytes: number
@@ -44,6 +47,7 @@ export interface ImportFolder {
 interface FolderRules {
   /** Where the application keeps its settings. */
   readonly config: string
+  readonly appSettings?: string
   /** A folder of files that are no notes. */
   readonly ownFolder?: string
   readonly notes: RegExp
@@ -56,17 +60,21 @@ const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
   logseq: {
     config: "logseq/config.edn",
     ownFolder: "logseq",
-    notes: /\.md$/i,
+    notes: /\.(?:md|markdown)$/i,
     usualPlace: /^(?:pages|journals)\//,
     refusal: "imports.notLogseqGraph",
   },
   obsidian: {
     config: ".obsidian/daily-notes.json",
-    notes: /\.(?:md|excalidraw)$/i,
+    appSettings: ".obsidian/app.json",
+    notes: /\.(?:md|markdown|txt|excalidraw)$/i,
     usualPlace: /^/,
     refusal: "imports.notObsidianVault",
   },
 }
+
+const settingsOf = ({ config, appSettings }: Pick<ImportFolder, "config" | "appSettings">) =>
+  [config, appSettings].filter(file => file !== null)
 
 const splitPath = (file: File) => {
   const [top = "", ...rest] = nfc(file.webkitRelativePath || file.name).split("/")
@@ -87,7 +95,8 @@ const isTooLarge = ({ path, size }: { path: string; size: number }): boolean =>
 export const scanImportFolder = (source: FolderSource, picked: readonly File[]): ImportFolder => {
   const rules = folderRules[source]
   const files = picked.map(file => ({ path: splitPath(file).path, file }))
-  const config = files.find(({ path }) => path === rules.config) ?? null
+  const find = (wanted: string | undefined) => files.find(({ path }) => path === wanted) ?? null
+  const [config, appSettings] = [find(rules.config), find(rules.appSettings)]
   const kept = files.filter(({ path }) => isKept(rules, path))
   const candidates = kept.filter(({ path }) => rules.notes.test(path))
   if (!candidates.some(({ path }) => config || rules.usualPlace.test(path))) {
@@ -98,14 +107,15 @@ export const scanImportFolder = (source: FolderSource, picked: readonly File[]):
   if (notes.length === 0) {
     throw new AppError("imports.allNotesTooLarge", { v0: formatStorageSize(maxNoteBytes) })
   }
-  const images = kept.filter(({ path }) => isImagePath(path))
-  const packed = [...notes, ...images, ...(config ? [config] : [])]
+  const images = kept.filter(({ path }) => isPicturePath(path))
+  const packed = [...notes, ...images, ...settingsOf({ config, appSettings })]
   return {
     source,
     name: picked[0] ? splitPath(picked[0]).top : "",
     notes,
     images,
     config,
+    appSettings,
     skipped: candidates.filter(isLarge).map(({ path, file }) => ({ path, size: file.size })),
     bytes: packed.reduce((sum, { file }) => sum + file.size, 0),
   }
@@ -138,12 +148,12 @@ export const packImportFolder = async (
   folder: ImportFolder,
   onProgress: (done: number, total: number) => void,
 ): Promise<File> => {
-  const { source, name, config, notes, images } = folder
+  const { source, name, notes, images } = folder
   // Pictures can't be compressed further, so the package would be refused after minutes of packing.
   if (images.reduce((sum, { file }) => sum + file.size, 0) > maxImportBytes) {
     throw new AppError("imports.errorTooLarge")
   }
-  const entries = withOwnPaths([...(config ? [config] : []), ...notes, ...images])
+  const entries = withOwnPaths([...settingsOf(folder), ...notes, ...images])
   const { BlobReader, BlobWriter, TextReader, ZipWriter } = await loadZip()
   const zip = new ZipWriter(new BlobWriter("application/zip"))
   const manifest: FolderManifest = {

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react"
 import { imageMimeOf } from "#exchange/imageType.ts"
 import type { BlockProps } from "#model/blocks/block.ts"
+import { svgMime } from "#model/kinds/svgImages.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { keepTrying } from "../sync/browserOnline.ts"
 import { readAsset, readLocalAsset } from "./assetFiles.ts"
@@ -42,11 +43,11 @@ interface ObjectUrl {
 
 /**
  * An address for a content, valid while the view is shown. The key names the content that `read`
- * reads; an empty key means none.
+ * reads, or its address; an empty key means none.
  */
 export const useObjectUrl = (
   key: string,
-  read: () => Promise<Blob>,
+  read: () => Promise<Blob | string>,
   triesAgain = true,
 ): ObjectUrl => {
   const [result, setResult] = useState({ key: "", src: "", failed: false })
@@ -58,7 +59,7 @@ export const useObjectUrl = (
       try {
         const content = await read()
         if (!isWanted) return
-        src = URL.createObjectURL(content)
+        src = typeof content === "string" ? content : URL.createObjectURL(content)
         setResult({ key, src, failed: false })
       } catch (error) {
         if (isWanted) setResult({ key, src: "", failed: true })
@@ -70,15 +71,29 @@ export const useObjectUrl = (
     return () => {
       isWanted = false
       giveUp()
-      if (src) URL.revokeObjectURL(src)
+      if (src.startsWith("blob:")) URL.revokeObjectURL(src)
     }
   }, [key])
   // The address of an earlier key must never be shown for this one.
   return result.key === key ? result : { src: "", failed: false }
 }
 
+/**
+ * A vector graphic can hold scripts. They run in no picture, but they would if somebody opened the picture
+ * in a tab of its own. At such an address they have no rights there.
+ */
+const dataAddress = (content: Blob): Promise<string> =>
+  new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(new Blob([content], { type: svgMime }))
+  })
+
 /** Adds a type, since files on this device have none and the browser needs one to show them. */
-const blobWithType = async (content: Blob, mime: string, fallbackMime: string): Promise<Blob> => {
+const withType = async (content: Blob, mime: string, fallbackMime: string) => {
+  const isPicture = fallbackMime.startsWith("image/")
+  if (isPicture && (await imageMimeOf(content)) === svgMime) return dataAddress(content)
   const type = openableType(mime || (await imageMimeOf(content)) || fallbackMime)
   return new Blob([content], { type: await withCharset(type, content) })
 }
@@ -94,7 +109,7 @@ const useFileUrl = (
 ) =>
   useObjectUrl(
     id && JSON.stringify([id, mime, fallbackMime, from, attempt]),
-    async () => blobWithType(await readers[from](id), mime, fallbackMime),
+    async () => withType(await readers[from](id), mime, fallbackMime),
     from === "anywhere" && attempt === 0,
   )
 

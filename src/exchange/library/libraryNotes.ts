@@ -7,10 +7,13 @@ import { contentDisplayText, wikiLinkMarkup } from "#model/content/contentText.t
 import type { WikiLinkAttrs } from "#model/content/inlineContent.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { exportFileName } from "#model/kinds/svgImages.ts"
+import { readAppLink } from "#model/links/appLinks.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
+import { splitTitleSegments } from "#model/titles/titlePaths.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { anchorOf } from "../markdown/anchors.ts"
 import {
   blocksToMarkdownDocument,
   blocksToMarkdownSections,
@@ -46,7 +49,9 @@ const longestName = 250
 
 /** The file name for a title, without its ending. `number` tells notes with the same title apart. */
 const fileName = (title: string, number: number): string => {
-  const name = exportFileName("", title, "untitled", "md").slice(0, -".md".length)
+  // Files that begin with a dot are hidden.
+  const shown = title.replace(/^\./, "_.")
+  const name = exportFileName("", shown, "untitled", "md").slice(0, -".md".length)
   const mark = number === 1 ? "" : ` (${number})`
   const bytes = new TextEncoder()
     .encode(name.normalize("NFC"))
@@ -60,7 +65,13 @@ const fileName = (title: string, number: number): string => {
   )
 }
 
-/** Gives each note a file name of its own, also on systems that ignore capitals. */
+/** The name of a folder for a step of a title. No system has folders that end in a dot. */
+const folderName = (step: string): string => fileName(step, 1).replace(/\.+$/, "") || "untitled"
+
+/**
+ * Gives each note a file of its own, also on systems that ignore capitals. A title such as "Travel/Japan" is
+ * a file in a folder.
+ */
 const createNames = () => {
   const taken = new Set<string>()
   /**
@@ -68,8 +79,10 @@ const createNames = () => {
    */
   const next = new Map<string, number>()
   return (title: string): string => {
+    const steps = splitTitleSegments(title).segments
+    const folders = steps.slice(0, -1).map(step => `${folderName(step)}/`)
     for (let n = next.get(title) ?? 1; ; n++) {
-      const name = fileName(title, n)
+      const name = folders.join("") + fileName(steps.at(-1)!, n)
       const key = name.toLowerCase()
       if (taken.has(key)) continue
       taken.add(key)
@@ -80,7 +93,7 @@ const createNames = () => {
 }
 
 export interface NoteWriter {
-  /** The file names of the notes that aren't in the trash, without their ending. */
+  /** The files of the notes that aren't in the trash, with their folders and without their ending. */
   readonly names: ReadonlyMap<string, string>
   readonly write: (object: LibraryNote, rows: readonly BlockRow[]) => string
 }
@@ -123,13 +136,31 @@ export const createNoteWriter = (library: LibraryTexts): NoteWriter => {
     isFile: true,
   }
 
+  /** The way from a note's file to the folder of all notes. */
+  const upFrom = (noteId: string): string =>
+    "../".repeat((names.get(noteId) ?? "").split("/").length - 1)
+
+  /** Links to blocks name the heading there, or else the note's file. */
+  const addressFrom =
+    (noteId: string) =>
+    (href: string): string => {
+      const blockId = readAppLink(href)?.blockId
+      const block = blockId && blockOf(blockId)
+      if (!block) return href
+      const anchor = anchorOf(contentDisplayText(readStoredContent(block.content), titleOf))
+      const file =
+        block.object_id === noteId ? "" : `${upFrom(noteId)}${names.get(block.object_id)}.md`
+      return encodeURI(file) + (anchor && `#${anchor}`)
+    }
+
   const textOf = (object: LibraryNote, rows: readonly BlockRow[]): string => {
     const { id, title, layout } = object
+    const noteOptions = { ...options, address: addressFrom(id), assetFolder: `${upFrom(id)}assets` }
     const trees = treesFromRows(rows)
     const toMarkdown = layout === "document" ? blocksToMarkdownDocument : blocksToMarkdownSections
     const parts = objectParts.flatMap(part => {
       const tree = trees.get(treeKey(id, part))
-      const text = tree && toMarkdown(specsFromTree(tree, childrenOf(tree, null)), options)
+      const text = tree && toMarkdown(specsFromTree(tree, childrenOf(tree, null)), noteOptions)
       if (!text) return []
       return part === "notes" ? [text] : [`**${part}**`, text]
     })

@@ -18,15 +18,15 @@ import { isStandaloneTable, specCells, textProp, writePieces } from "./specParts
 
 type Specs = readonly BlockSpec[]
 
-const assetPath = (id: string, { fileName }: MarkdownOptions): string =>
-  `assets/${fileName?.(id) ?? id}`
+const assetPath = (id: string, { fileName, assetFolder = "assets" }: MarkdownOptions): string =>
+  `${assetFolder}/${fileName?.(id) ?? id}`
 
 // Tables
 
 const cellToMarkdown = (cell: InlineContent, options: MarkdownOptions): string =>
   inlineToMarkdown(cell, "", options)
     .replace(/(?<!\\)(\\*)\|/g, "$1$1\\|")
-    .replaceAll("\n", "<br>")
+    .replace(/ *\n/g, "<br>")
 
 const columnRules: Readonly<Record<string, string>> = { center: ":---:", right: "---:" }
 

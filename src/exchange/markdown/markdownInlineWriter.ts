@@ -24,9 +24,13 @@ export interface MarkdownOptions {
   readonly objectLink?: (attrs: WikiLinkAttrs) => string
   /** Whether an object is a tag. Links to tags are written as tags. */
   readonly isTag?: (objectId: string) => boolean
+  /** The address to write for that of a link. Without it, it stays. */
+  readonly address?: (href: string) => string
   /** Writes a reference to a block. Without it, references are written with the block's id. */
   readonly blockRef?: (blockId: string) => string
-  /** The name of an uploaded file in the folder `assets`. Without it, files are named by their id. */
+  /** The path from the note to the folder of the uploaded files, which is `assets` otherwise. */
+  readonly assetFolder?: string
+  /** The name of an uploaded file in that folder. Without it, files are named by their id. */
   readonly fileName?: (assetId: string) => string
   /** The address of all uploaded images, for copies without the files. */
   readonly localImage?: string
@@ -144,13 +148,19 @@ const emphasizedCore = (text: string, { nodes }: StyledRun, before: string, afte
 }
 
 /** `before` and `after` are the characters next to the run in an exported file, and empty otherwise. */
-const writeStyle = (text: string, run: StyledRun, before: string, after: string): string => {
+const writeStyle = (
+  text: string,
+  run: StyledRun,
+  before: string,
+  after: string,
+  { address = href => href }: MarkdownOptions,
+): string => {
   const { delimiters, href } = run
   const core = delimiters ? emphasizedCore(text, run, before, after) : text
   if (!core) return text
   const start = text.indexOf(core)
   const marked = delimiters + core + [...delimiters].reverse().join("")
-  const linked = href === null ? marked : `[${marked}](${escapeMarkdownHref(href)})`
+  const linked = href === null ? marked : `[${marked}](${escapeMarkdownHref(address(href))})`
   return text.slice(0, start) + linked + text.slice(start + core.length)
 }
 
@@ -168,7 +178,8 @@ const writeRun = (
     after: string,
     isLinked: boolean,
   ): string => {
-    if (node.type === "hardBreak") return `\n${indent}`
+    // Most other programs show a line break only behind two blanks.
+    if (node.type === "hardBreak") return `${options.isFile ? "  " : ""}\n${indent}`
     if (node.type === "blockRef") return options.blockRef?.(node.attrs.id) ?? `((${node.attrs.id}))`
     if (node.type === "wikiLink") {
       const { id } = node.attrs
@@ -200,7 +211,13 @@ const writeRun = (
     const [first] = goesOn ? next.nodes : []
     const after = first?.type === "text" && !has(first, "code") ? first.text.charAt(0) : ""
     const isInWord = options.isFile && run.href === null
-    written += writeStyle(text, run, isInWord ? written.slice(-1) : "", isInWord ? after : "")
+    written += writeStyle(
+      text,
+      run,
+      isInWord ? written.slice(-1) : "",
+      isInWord ? after : "",
+      options,
+    )
   }
   return written
 }

@@ -29,9 +29,6 @@ export const allowedOrigins = (page = pageAddress()): readonly string[] => [
 export const webLink = (objectId: string, blockId?: string | null): string =>
   webOrigin() + objectPath(objectId, blockId)
 
-export const appLink = (objectId: string, blockId?: string | null): string =>
-  `morvi-os:/${objectPath(objectId, blockId)}`
-
 export interface InternalLink {
   readonly objectId: string
   readonly blockId?: string

@@ -2,16 +2,11 @@
 import { safeSessionStorage, storedText } from "#data/prefs/localValues.ts"
 import { devicePref, textCodec } from "#data/prefs/preference.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { appLink } from "#model/links/appLinks.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { inDesktopShell, isDesktopBrowser, shellApiLevel } from "#shared/lib/platform.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
-import {
-  allowedOrigins,
-  appLink,
-  type InternalLink,
-  parseInternalLink,
-  webLink,
-} from "./linkForms.ts"
+import { allowedOrigins, type InternalLink, parseInternalLink, webLink } from "./linkForms.ts"
 
 /** Copies a text and shows a toast. Resolves to whether the text is on the clipboard. */
 export const copyText = async (text: string, toast?: string): Promise<boolean> => {

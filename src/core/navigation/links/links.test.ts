@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
-import { appLink, parseInternalLink, webLink, zoomPath } from "./linkForms.ts"
+import { appLink } from "#model/links/appLinks.ts"
+import { parseInternalLink, webLink, zoomPath } from "./linkForms.ts"
 import { handOffTarget } from "./linkSharing.ts"
 
 const note = "5d1f0c6e-7b1a-4c5e-9a43-2f8b6e0d4a11"

@@ -1,0 +1,213 @@
+/**
+ * Writes a Markdown file as HTML, with elements of our own for what only note applications know: links by
+ * title, tags, formulas and embedded notes.
+ */
+import MarkdownIt, { type ParserBlock, type ParserInline, type StateInline } from "markdown-it"
+import cjkFriendly from "markdown-it-cjk-friendly"
+import footnotes from "markdown-it-footnote"
+import highlights from "markdown-it-mark"
+import { bracketFormulaAt, formulaAt, readFormula } from "#exchange/markdown/formulas.ts"
+import { parseTypedTag, parseWikiLinkSyntax } from "#exchange/markdown/textScanners.ts"
+import { isHtmlElement } from "./htmlElements.ts"
+
+export type NoteMarkup =
+  /** Lines of a paragraph belong together. */
+  | "markdown"
+  /** The application shows each line of a paragraph on its own. */
+  | "markdownWithBreaks"
+  /** A text without markup, except for its lists and headings. */
+  | "plain"
+
+type InlineRule = Parameters<ParserInline["ruler"]["push"]>[1]
+type BlockRule = Parameters<ParserBlock["ruler"]["push"]>[1]
+
+/** Adds an element with a text and attributes. All of them are escaped. */
+const addElement = (
+  state: StateInline,
+  name: string,
+  attributes: Readonly<Record<string, string | undefined>>,
+  length: number,
+): true => {
+  const token = state.push("element", name, 0)
+  for (const [key, value] of Object.entries(attributes)) {
+    if (value !== undefined) token.attrSet(key, value)
+  }
+  state.pos += length
+  return true
+}
+
+/** `[[title|label]]`, and `![[title|label]]` for a note or picture that is shown in its place. */
+const noteLink: InlineRule = (state, silent) => {
+  const { src, pos } = state
+  const isEmbedded = src[pos] === "!"
+  const at = isEmbedded ? pos + 1 : pos
+  // A blank behind the brackets makes them text, as in `if [[ -f .env ]]`.
+  if (!src.startsWith("[[", at) || /\s/.test(src.charAt(at + 2))) return false
+  const link = parseWikiLinkSyntax(src, at)
+  if (!link) return false
+  const { title, label, length } = link
+  const end = at + length - pos
+  if (silent) {
+    state.pos += end
+    return true
+  }
+  return addElement(state, isEmbedded ? "note-embed" : "note-link", { title, label }, end)
+}
+
+const embedding = /\{\{embed +(\[\[[^\]\n]+\]\])\s*\}\}/y
+
+/** `{{embed [[title]]}}`, as our own exports have it. */
+const writtenEmbedding: InlineRule = (state, silent) => {
+  embedding.lastIndex = state.pos
+  const [whole, written = ""] = embedding.exec(state.src) ?? []
+  const link = whole === undefined ? null : parseWikiLinkSyntax(written)
+  if (!link || whole === undefined) return false
+  if (silent) {
+    state.pos += whole.length
+    return true
+  }
+  return addElement(state, "note-embed", { title: link.title, label: link.label }, whole.length)
+}
+
+const tag: InlineRule = (state, silent) => {
+  const { src, pos } = state
+  const found = parseTypedTag(src, src[pos - 1], pos)
+  if (!found) return false
+  if (silent) {
+    state.pos += found.length
+    return true
+  }
+  const { title, bare, length } = found
+  return addElement(state, "note-tag", { title, ...(bare && { bare: "" }) }, length)
+}
+
+/** Formulas stay as they are written, as signs of Markdown have another meaning in them. */
+const formula: InlineRule = (state, silent) => {
+  const { src, pos } = state
+  const inBrackets = bracketFormulaAt(src, pos)
+  const inDollars = src[pos] === "$" ? formulaAt(src, pos) : null
+  const length = inBrackets?.length ?? inDollars?.rawLength ?? 0
+  const text = inBrackets?.formula ?? (length ? readFormula(src.slice(pos, pos + length)) : null)
+  if (text === null) return false
+  if (silent) {
+    state.pos += length
+    return true
+  }
+  return addElement(state, "note-formula", { tex: text.replace(/\s*\n\s*/g, " ") }, length)
+}
+
+/** A formula of several lines. Its lines could look like lists and headings. */
+const formulaLines: BlockRule = (state, from, to, silent) => {
+  const lineAt = (line: number) =>
+    state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line]).trim()
+  const first = lineAt(from)
+  const start = /^(?:\$\$|\\\[)/.exec(first)?.[0]
+  if (!start) return false
+  const end = start === "$$" ? "$$" : "\\]"
+  if (first.includes(end, 2)) return false
+  let last = from + 1
+  while (last < to && state.sCount[last]! >= state.blkIndent && !lineAt(last).endsWith(end)) last++
+  if (last >= to || state.sCount[last]! < state.blkIndent) return false
+  if (silent) return true
+  const lines = Array.from({ length: last - from + 1 }, (_, index) => lineAt(from + index))
+  const tex = lines.join(" ").slice(2, -2).trim()
+  state.push("paragraph_open", "p", 1)
+  const inline = state.push("inline", "", 0)
+  inline.content = `$$${tex}$$`
+  inline.children = []
+  state.push("paragraph_close", "p", -1)
+  state.line = last + 1
+  return true
+}
+
+const anyTag = /<(?=\/?([a-z][a-z\d:-]*))/gi
+
+/** Escapes tags that HTML doesn't have. They are names such as `Array<Item>`. */
+const withKnownTags = (html: string): string =>
+  html.replace(anyTag, (bracket, name: string) => (isHtmlElement(name) ? bracket : "&lt;"))
+
+const superscript = (number: string): string =>
+  number.replace(/\d/g, digit => "⁰¹²³⁴⁵⁶⁷⁸⁹"[Number(digit)]!)
+
+const createParser = (markup: NoteMarkup): MarkdownIt => {
+  const parser = new MarkdownIt({ html: true })
+  // Otherwise, what is nested deeper would be left out.
+  Object.assign(parser.options, { maxNesting: Number.POSITIVE_INFINITY })
+  parser.use(cjkFriendly).use(footnotes).use(highlights)
+  // Footnotes stay where they are written.
+  parser.core.ruler.disable("footnote_tail")
+  parser.inline.ruler.disable("footnote_inline")
+  // Addresses are checked later. Those that can't be opened stay readable.
+  parser.validateLink = () => true
+  parser.normalizeLink = address => address
+  parser.inline.ruler.before("escape", "note_formula", formula)
+  parser.inline.ruler.before("link", "note_link", noteLink)
+  parser.inline.ruler.before("link", "note_embedding", writtenEmbedding)
+  parser.inline.ruler.before("link", "note_tag", tag)
+  parser.block.ruler.before("fence", "note_formula", formulaLines, {
+    alt: ["paragraph", "reference", "blockquote", "list"],
+  })
+  if (markup === "plain") {
+    parser.disable(["code", "lheading", "html_block", "html_inline", "escape", "entity"])
+    parser.disable(["emphasis", "strikethrough", "backticks", "reference"])
+  }
+
+  const { rules } = parser.renderer
+  const { escapeHtml } = parser.utils
+  rules.element = (tokens, at) => {
+    const { tag: name } = tokens[at]!
+    return `<${name}${parser.renderer.renderAttrs(tokens[at]!)}></${name}>`
+  }
+  rules.softbreak = () => (markup === "markdown" ? "<br data-soft>" : "<br>")
+  rules.list_item_open = (tokens, at) => {
+    const { info } = tokens[at]!
+    return info ? `<li value="${info}">` : "<li>"
+  }
+  rules.html_inline = (tokens, at) => withKnownTags(tokens[at]!.content)
+  rules.html_block = rules.html_inline
+  rules.footnote_ref = (tokens, at) => {
+    const { id, label } = tokens[at]!.meta
+    return `<a href="#fn:${escapeHtml(label)}">${superscript(String(id + 1))}</a>`
+  }
+  rules.footnote_reference_open = (tokens, at, _options, env) => {
+    const { label } = tokens[at]!.meta
+    const id = env.footnotes.refs[`:${label}`]
+    const name = id < 0 ? label : superscript(String(id + 1))
+    return `<note-foot id="fn:${escapeHtml(label)}" name="${escapeHtml(name)}">`
+  }
+  rules.footnote_reference_close = () => "</note-foot>"
+  return parser
+}
+
+const parsers = new Map<NoteMarkup, MarkdownIt>()
+
+const parserFor = (markup: NoteMarkup): MarkdownIt => {
+  const parser = parsers.get(markup) ?? createParser(markup)
+  parsers.set(markup, parser)
+  return parser
+}
+
+/** A line of Markdown without its markup. */
+export const lineText = (line: string): string =>
+  (parserFor("markdown").parseInline(line, {})[0]?.children ?? [])
+    .map(token => token.attrGet("label") ?? token.attrGet("title") ?? token.content)
+    .join("")
+    .trim()
+
+interface Reference {
+  readonly href: string
+  readonly title: string
+}
+
+/** Writes the note as HTML. Addresses that are written down for links stand at the end. */
+export const markdownToHtml = (text: string, markup: NoteMarkup): string => {
+  const parser = parserFor(markup)
+  const env: { references?: Readonly<Record<string, Reference>> } = {}
+  const html = parser.render(text, env)
+  const { escapeHtml } = parser.utils
+  const addresses = Object.values(env.references ?? {}).map(
+    ({ href, title }) =>
+      `<note-address href="${escapeHtml(href)}" title="${escapeHtml(title)}"></note-address>`,
+  )
+  return html + addresses.join("")
+}
