@@ -171,8 +171,9 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   let client: TestClient
 
   const onUpload: PageOptions["onUpload"] = (request, answer) => {
-    const { ops, operationId } = JSON.parse(request)
-    const { results, taken = [] } = JSON.parse(answer)
+    const { ops, operationId: sentAs } = JSON.parse(request)
+    const { results, taken = [], clientId } = JSON.parse(answer)
+    const operationId = clientId ? sentAs.replace(/^[^:]+/, clientId) : sentAs
     const lines = taken.map((row: { id: string }) => row.id)
     // Another tab may have added a value after the user has looked.
     const applied = (_: unknown, index: number) => results[index]?.status === "applied"

@@ -134,7 +134,8 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
         },
         { clockBehindMs, keepsMemory },
       )
-      lives.report("the server has the data of the copy")
+      const how = keepsMemory ? "and goes on as before" : `and is ${clockBehindMs} ms behind`
+      lives.report(`the server has the data of the copy ${how}`)
       wasRestored = true
       // The records of these refusals were lost with the server.
       refusals.length = 0
