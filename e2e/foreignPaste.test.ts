@@ -47,6 +47,11 @@ test("nothing that is pasted runs or loads", async () => {
   expect(happened).toEqual([])
 })
 
+test("a raised digit that is pasted into a line stays one", async () => {
+  const html = "<p>in 1847<sup>3</sup></p>"
+  expect(await paste({ "text/plain": "in 18473", "text/html": html })).toBe("ain 1847³z")
+})
+
 /** Seconds of processor time, which other work on the machine doesn't lengthen. */
 const workOfPage = async (): Promise<number> => {
   const { metrics } = await playground.devtools.send("Performance.getMetrics")

@@ -18,7 +18,7 @@ import {
   tableRows,
   withoutListMarks,
 } from "./foreignTables.ts"
-import { isBlank, isText, readLooks } from "./pageLooks.ts"
+import { hasShiftedSigns, isBlank, isText, readLooks } from "./pageLooks.ts"
 import { hasWebFormulas, restoreFormulas } from "./webFormulas.ts"
 import { pictureTag, placePictures, restoreEmoji } from "./webPictures.ts"
 
@@ -286,10 +286,10 @@ export const htmlToBlocks = (
   schema: Schema,
   { bullets = false }: { readonly bullets?: boolean } = {},
 ): readonly BlockSpec[] | null => {
-  const hasFormulas = hasWebFormulas(html)
+  const hasSigns = hasWebFormulas(html) || hasShiftedSigns(html)
   const mayHaveMore =
     /<(?:a|t[dh]|h[1-6]|li|blockquote|code|img|b|strong|em|i|u|s|del|mark)\b|data-wiki-link|mso-list|white-space: pre;/i
-  if (!hasFormulas && !mayHaveMore.test(html)) return null
+  if (!hasSigns && !mayHaveMore.test(html)) return null
   const root = parseClipboardHtml(html, text)
   if (!root) return null
   const hasLinks = root.querySelector(`a[href], ${attributeSelector("wikiLink")}`)
@@ -297,7 +297,7 @@ export const htmlToBlocks = (
   const hasPictures = root.querySelector(pictureTag)
   // Read as Markdown, code would lose indentation, underscores and comments.
   const hasCode = root.querySelector("pre code")
-  const saysMore = hasFormulas || hasLinks || hasPictures || hasCode || hasFilledCell(root)
+  const saysMore = hasSigns || hasLinks || hasPictures || hasCode || hasFilledCell(root)
   if (!saysMore && !hasStructure(root, text)) return null
   const specs = new HtmlBlockReader(root, schema, bullets).readNodes([...root.childNodes])
   return specs.length ? demoteHeadings(specs) : null
