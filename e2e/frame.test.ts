@@ -350,7 +350,7 @@ test("a page keeps its width until the next one is drawn", async () => {
       Object.assign(globalThis, { film })
       const take = () => {
         const column = document.querySelector<HTMLElement>("[data-scroll] > div")!
-        const screen = column.querySelector("[data-outline]") ? "note" : "before"
+        const screen = column.querySelector("table, canvas") ? "before" : "note"
         film.add(`${screen} ${column.offsetWidth}`)
         requestAnimationFrame(take)
       }
