@@ -246,7 +246,7 @@ test("a new build is offered and loses nothing that was just written", async () 
   await waitForWorker(page)
   const built = (name: string) => readFileSync(`${appDir}/${name}`, "utf8")
   laterBuild = {
-    "/app/version.json": '{"build":813}',
+    "/app/version.json": JSON.stringify({ build: Math.ceil(Date.now() / 60_000) }),
     "/app/sw.js": built("sw.js").replace(/"version":"/, '"version":"later-'),
     "/app/index.html": built("index.html").replace("<title>", '<meta name="later"><title>'),
   }

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os"
 import { basename, join } from "node:path"
 import { createConsoleLogger } from "@powersync/common"
 import { createBrowserLocks } from "./browserLocks.ts"
-import { type ClientModules, runModules } from "./moduleScope.ts"
+import { type ClientModules, type PageVersion, runModules } from "./moduleScope.ts"
 import { type Network, openNetwork } from "./network.ts"
 import { type NodeDatabase, type NodeDatabaseOptions, openLocalDatabase } from "./nodeDatabase.ts"
 import { openNodeDirectory } from "./nodeFiles.ts"
@@ -70,6 +70,8 @@ export interface PageOptions {
   readonly onUpload?: OnUpload
   /** Opens the page without a network. */
   readonly isOffline?: boolean
+  /** The version of the application. */
+  readonly version?: PageVersion
 }
 
 type ClientOptions = Partial<Pick<Device, "openDatabase" | "network">> & PageOptions
@@ -147,7 +149,7 @@ const copyDevice = async (device: Device, options: ClientOptions): Promise<Devic
 const openPage = async (
   account: TestAccount,
   device: Device,
-  { beforeOpen, onUpload, isOffline = false }: PageOptions = {},
+  { beforeOpen, onUpload, isOffline = false, version }: PageOptions = {},
 ): Promise<TestClient> => {
   const { network, openPages } = device
   const tellOtherPages = (key: string, newValue: string | null) => {
@@ -165,7 +167,7 @@ const openPage = async (
   const hear = page.globals.dispatchEvent as EventTarget["dispatchEvent"]
   openPages.add(hear)
   if (isOffline) page.setOnline(false)
-  const data = await runModules(page.globals)
+  const data = await runModules(page.globals, version)
   // The sync client uses the file name as the name of a lock, and a killed page never frees it. So
   // each page gets another spelling of the name.
   const name = "./".repeat(device.pages++) + databaseOf(device)

@@ -53,7 +53,7 @@ const describeBuild = (folder: string): WorkerBuild => {
     if (!path.startsWith("assets/")) hash.update(readFileSync(join(folder, path)))
   }
   return {
-    version: `${buildInfo.version}-${buildInfo.build}-${hash.digest("hex").slice(0, 12)}`,
+    version: `${buildInfo.version}-${hash.digest("hex").slice(0, 12)}`,
     precache,
     precacheWithoutFiles: paths.filter(path => indexedDbDatabase.test(path)),
     assets: paths.filter(path => path.startsWith("assets/")),
@@ -84,19 +84,22 @@ const currentCommit = (): string => {
 }
 
 export const offlineBuild = (): Plugin => {
+  /** The minute in which it was made, so that every later build has a higher number. */
+  const buildNumber = Math.floor(Date.now() / 60_000)
   let folder = ""
   return {
     name: "offline-build",
     apply: "build",
     config: () => {
       process.env.VITE_COMMIT ||= currentCommit()
+      process.env.VITE_BUILD = String(buildNumber)
     },
     configResolved: ({ root, build: { outDir } }) => {
       folder = resolve(root, outDir)
     },
     closeBundle: async () => {
-      const { build: number, version } = buildInfo
-      const record = { build: number, commit: process.env.VITE_COMMIT ?? "", version }
+      const { version } = buildInfo
+      const record = { build: buildNumber, commit: process.env.VITE_COMMIT ?? "", version }
       writeFileSync(join(folder, "version.json"), JSON.stringify(record))
       await bundleWorker(folder)
     },

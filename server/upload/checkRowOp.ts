@@ -94,7 +94,7 @@ export const checkRowOp = (op: unknown, index: number, isJson: JsonTest): RowOp 
   if (!isRecord(op) || !isSoundId(op.id)) return "server_error"
   if (typeof op.table !== "string" || !Object.hasOwn(syncedTables, op.table)) return "forbidden"
   const table = op.table as SyncedTable
-  const { writable }: SyncedTableSpec = syncedTables[table]
+  const { columns, writable }: SyncedTableSpec = syncedTables[table]
   if (!writable) return "forbidden"
   const kind = op.op
   if (kind !== "PUT" && kind !== "PATCH" && kind !== "DELETE") return "server_error"
@@ -102,7 +102,10 @@ export const checkRowOp = (op: unknown, index: number, isJson: JsonTest): RowOp 
 
   const values: Record<string, SqlValue> = {}
   if (kind !== "DELETE") {
-    if (Object.keys(data).some(column => !Object.hasOwn(writable, column))) return "forbidden"
+    // Columns of a later version are left out: when the server goes back to this one, devices have them.
+    if (columns.some(column => Object.hasOwn(data, column) && !Object.hasOwn(writable, column))) {
+      return "forbidden"
+    }
     for (const [column, rule] of Object.entries(writable)) {
       if (kind === "PATCH" && !Object.hasOwn(data, column)) continue
       const value = data[column]

@@ -24,10 +24,14 @@ const tryToResume = async (): Promise<void> => {
   if (document.visibilityState === "visible" && (await resumeSession())) await reconnectSync()
 }
 
+/** Longer than the pause that `resumeSession` keeps between its requests. */
+const lookEveryMs = 31_000
+
 let following = false
 
 /**
- * When the user has signed in again in another tab, this tab notices it as soon as it is visible.
+ * When the user has signed in again in another tab, or the server knows its accounts again, this tab
+ * notices it as soon as it is visible.
  */
 export const resumeExpiredSessions = (): void =>
   setSessionExpiredHook(() => {
@@ -35,5 +39,6 @@ export const resumeExpiredSessions = (): void =>
     following = true
     const look = () => void tryToResume().catch(error => console.error("[session]", error))
     document.addEventListener("visibilitychange", look)
+    setInterval(look, lookEveryMs)
     onBrowserNetwork("online", look)
   })

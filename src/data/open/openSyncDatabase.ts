@@ -21,7 +21,7 @@ import { syncTemplateBodies } from "../bodies/laterBodies.ts"
 import {
   forgetOldDeletions,
   metaStatements,
-  moveUntypedGuideRows,
+  moveUntypedRows,
   reshapeTables,
   schemaStatements,
   schemaVersion,
@@ -141,7 +141,7 @@ const schemaHash = String(hashText([schemaVersion, ...metaStatements, ...schemaS
 const writeSchema = async (tx: LockContext) => {
   await reshapeTables(tx)
   await executeAll(tx, schemaStatements)
-  await moveUntypedGuideRows(tx)
+  await moveUntypedRows(tx)
   await tx.execute("INSERT OR REPLACE INTO local_meta (key, value) VALUES (?, ?)", [
     schemaHashKey,
     schemaHash,
@@ -166,13 +166,13 @@ const readMeta = async (): Promise<Map<string, string>> => {
   return new Map(rows.map(({ key, value }) => [key, value]))
 }
 
-/**
- * Whether the notes can be read at once: all tables have today's columns and belong to this user.
- */
+/** Whether all tables exist with the columns of this version, or of a later one. */
+const hasOurTables = (meta: ReadonlyMap<string, string>): boolean =>
+  meta.get(schemaHashKey) === schemaHash || Number(meta.get("schema_version")) > schemaVersion
+
+/** Whether the notes can be read at once: they belong to this user, and no table has to be changed. */
 const isReadable = (meta: ReadonlyMap<string, string>, userId: string): boolean =>
-  meta.has("sync_client") &&
-  meta.get(schemaHashKey) === schemaHash &&
-  meta.get("user_id") === userId
+  meta.has("sync_client") && hasOurTables(meta) && meta.get("user_id") === userId
 
 /**
  * Creates the tables of a database that belongs to nobody yet; an existing schema stays as it is.
@@ -187,9 +187,15 @@ export const prepareSyncDatabase = async (): Promise<void> => {
   })
 }
 
-/** Deletes old rows from the tables that only remember the last ones. */
+/**
+ * Deletes old rows from the tables that only remember the last ones, and sorts in what a tab of an
+ * earlier version has received for later tables.
+ */
 export const tidyMetaTables = (): Promise<unknown> =>
-  runStatements([...metaStatements, ...forgetOldDeletions, nameSyncClient])
+  syncDatabase.writeTransaction(async tx => {
+    await executeAll(tx, [...metaStatements, ...forgetOldDeletions, nameSyncClient])
+    await moveUntypedRows(tx)
+  })
 
 /** What the database says about itself when it is opened. */
 interface StoredState {
@@ -197,7 +203,7 @@ interface StoredState {
   /** True also when only the tables exist. */
   readonly isNew: boolean
   readonly owner: string | undefined
-  /** Whether all tables exist with today's columns. */
+  /** See `hasOurTables`. */
   readonly hasTables: boolean
 }
 
@@ -220,7 +226,7 @@ const readStoredState = async (userId: string): Promise<StoredState> => {
     meta = await readMeta()
   }
   finishOpenStages()
-  const hasTables = meta.get(schemaHashKey) === schemaHash
+  const hasTables = hasOurTables(meta)
   meta.delete(schemaHashKey)
   return { meta, isNew: meta.size === 0, owner: meta.get("user_id"), hasTables }
 }
@@ -231,7 +237,7 @@ const removeOwnersFiles = () => Promise.all([removeLocalFiles(), removeEarlierFi
  * Empties the database for the next user. First asks what to do with changes that only this device
  * has.
  */
-const leaveToNext = async ({ isNew, owner }: StoredState, userId: string) => {
+const leaveToNext = async ({ isNew, owner, hasTables }: StoredState, userId: string) => {
   const countPending = async () =>
     isNew ? 0 : (await pendingChangeCount()) + (await askForLostRows(syncDatabase))
   await holdAccountSwitch(owner ?? "", userId, countPending)
@@ -239,7 +245,7 @@ const leaveToNext = async ({ isNew, owner }: StoredState, userId: string) => {
   if (owner) await removeOwnersFiles()
   if (isNew) return
   // `clearSyncedData` uses our tables, so they must exist.
-  await syncDatabase.writeTransaction(writeSchema)
+  if (!hasTables) await syncDatabase.writeTransaction(writeSchema)
   await clearSyncedData("local_collapse_queue")
   // Emptying the database has ended the connection.
   connected = false
@@ -248,12 +254,14 @@ const leaveToNext = async ({ isNew, owner }: StoredState, userId: string) => {
 const nameOwner = async (tx: LockContext, userId: string) => {
   await tx.execute(nameSyncClient)
   await tx.execute(
-    "INSERT OR REPLACE INTO local_meta (key, value) VALUES ('schema_version', ?), ('user_id', ?)",
-    [String(schemaVersion), userId],
+    `INSERT INTO local_meta (key, value) VALUES ('schema_version', ?) ON CONFLICT (key)
+      DO UPDATE SET value = excluded.value WHERE CAST(value AS INTEGER) < ${schemaVersion}`,
+    [String(schemaVersion)],
   )
+  await tx.execute("INSERT OR REPLACE INTO local_meta (key, value) VALUES ('user_id', ?)", [userId])
 }
 
-/** Gives the tables today's columns, and stores who owns them. */
+/** Adds the columns of this version, and stores who owns the tables. */
 const claimTables = ({ hasTables }: StoredState, userId: string) =>
   syncDatabase.writeTransaction(async tx => {
     if (!hasTables) await writeSchema(tx)

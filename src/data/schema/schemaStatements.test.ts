@@ -8,7 +8,7 @@ import { hashText } from "#shared/lib/hashText.ts"
 import { openLocalDatabase } from "../../../harness/nodeDatabase.ts"
 import {
   metaStatements,
-  moveUntypedGuideRows,
+  moveUntypedRows,
   schemaStatements,
   schemaVersion,
 } from "./schemaStatements.ts"
@@ -212,7 +212,7 @@ test("parked guides move into their tables and are not uploaded", async () => {
     ('guides', 'g', '{"name":"First steps","sort":2}'),
     ('user_guides', 'u', '{"guide_id":"g","steps":"{}"}'), ('other', 'o', '{}')`,
   ])
-  await database.writeTransaction(moveUntypedGuideRows)
+  await database.writeTransaction(moveUntypedRows)
   expect(await database.getAll("SELECT id, name, sort FROM guides")).toEqual([
     { id: "g", name: "First steps", sort: 2 },
   ])

@@ -11,8 +11,9 @@ import { groupBy } from "#shared/lib/groupBy.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "./transactionMarks.ts"
 
 /**
- * Must be raised at every change of `syncedTables`. A device with tables of another version then
- * adds the new columns and keeps its rows, since it may have the last copy of a note.
+ * Must be raised at every change of `syncedTables`. The next page then adds the new columns and keeps
+ * all rows, since the device may have the last copy of a note. Pages of earlier versions, which can be
+ * open meanwhile or come back, leave the tables as they are: so new versions only add to them.
  */
 export const schemaVersion = 1
 
@@ -297,12 +298,20 @@ const addColumns = async (tx: LockContext, table: SyncedTable, present: Readonly
     await tx.execute(`ALTER TABLE ${table} ADD COLUMN ${name} ${local[name] ?? ""}`)
   }
   if (received.length === 0) return
-  await tx.execute(
-    `UPDATE ${table} SET (${received.join(", ")}) = (
-      SELECT ${received.map(name => `data ->> '${name}'`).join(", ")} FROM ps_oplog
-      WHERE row_type = '${table}' AND row_id = ${table}.id ORDER BY op_id DESC LIMIT 1
-    )`,
-  )
+  const names = `(${received.join(", ")})`
+  const sent = (id: string) =>
+    `(SELECT ${received.map(name => `data ->> '${name}'`).join(", ")} FROM ps_oplog
+      WHERE row_type = '${table}' AND row_id = ${id} ORDER BY op_id DESC LIMIT 1)`
+  await tx.execute(`UPDATE ${table} SET ${names} = ${sent(`${table}.id`)}`)
+  // A tab of the earlier version may still be open, and store arriving rows without these columns.
+  const values = `(${received.map(name => `NEW.${name}`).join(", ")})`
+  for (const event of ["INSERT", "UPDATE"]) {
+    await tx.execute(`CREATE TRIGGER ${table}_later_columns_${event.toLowerCase()} AFTER ${event} ON ${table}
+      FOR EACH ROW WHEN NOT ${localWrite} AND ${values} IS NOT ${sent("NEW.id")}
+      BEGIN
+        UPDATE ${table} SET ${names} = ${sent("NEW.id")} WHERE id = NEW.id;
+      END`)
+  }
 }
 
 /** Tables of an earlier version of the application don't have the times of deletions. */
@@ -335,11 +344,11 @@ export const reshapeTables = async (tx: LockContext): Promise<void> => {
 const untypedTable = "ps_untyped"
 
 /**
- * The sync client keeps rows of unknown tables in a table of its own. Guides once landed there, and
- * are moved to their own tables here. The triggers take these inserts for local writes, so the
- * operations that they queue are deleted.
+ * The sync client keeps rows of unknown tables in a table of its own. Those whose tables exist by now are
+ * moved there. The triggers take these inserts for local writes, so the operations that they queue are
+ * deleted.
  */
-export const moveUntypedGuideRows = async (tx: LockContext) => {
+export const moveUntypedRows = async (tx: LockContext) => {
   const store = await tx.getOptional(
     "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?",
     [untypedTable],

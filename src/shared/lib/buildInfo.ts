@@ -8,8 +8,12 @@ const setting = (name: string): string => {
 
 export const buildInfo = {
   version: "1.7.0",
-  /** Sent with every request; the server refuses builds that it no longer understands. */
-  build: 812,
+  /**
+   * Sent with every request; the server refuses builds that it no longer understands. Open pages offer
+   * to load a build with a higher number. Pages that were never built have the number of the last
+   * release that was numbered by hand.
+   */
+  build: Number(setting("VITE_BUILD")) || 812,
   commit: setting("VITE_COMMIT") || "unknown",
   production: built.PROD === true,
 }
