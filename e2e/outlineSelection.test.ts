@@ -32,6 +32,7 @@ const notes = [
   { title: "Links", lines: [{ to: "To" }, "a", "b"] },
   { title: "Twice", lines: ["a", "b"] },
   { title: "Pressed", lines: ["a", "b"] },
+  { title: "Margin", lines: plan },
   { title: "Middle", lines: [{ to: "To" }, "a"] },
 ]
 
@@ -130,6 +131,36 @@ test("a drag selects text in its block, and beyond it whole blocks as far as it 
     .poll(() => page.evaluate("__outline.getState().selectedList.length"))
     .toBeGreaterThan(70)
   await page.mouse.up()
+})
+
+test("a drag from the margin or from below selects the same lines, and typed words replace them", async () => {
+  await showNote("Margin")
+  const drag = async (from: readonly [number, number], to: readonly [number, number]) => {
+    await page.mouse.move(...from)
+    await page.mouse.down()
+    await page.mouse.move(...to, { steps: 6 })
+    await page.mouse.up()
+  }
+  const marginOf = async (text: string, distance: number) => {
+    const [x, y] = await pointIn(text, distance < 0 ? 0 : 1)
+    return [x + distance, y] as const
+  }
+  await drag(await marginOf("b", -60), await pointIn("d", 0.5))
+  await expectSelected("b", "c", "d")
+  await page.keyboard.press("Delete")
+  await expectLines("a", "e")
+  await page.keyboard.press("Control+z")
+  await drag(await marginOf("d", 20), await marginOf("c", 20))
+  await expectSelected("c", "d")
+  const [x, y] = await pointIn("e", 0.3)
+  await drag([x, y + 120], await pointIn("e", 0.3))
+  await expectSelected("e")
+  await typeAtPace(await page.context().newCDPSession(page), "dad had a map", 80)
+  await expectLines("a", "b", "c", "d", "dad had a map")
+  await drag(await marginOf("dad had a map", -60), await pointIn("dad had a map", 0.5))
+  expect(await selectedText()).toBe("dad had a map")
+  await page.keyboard.type("new")
+  await expectLines("a", "b", "c", "d", "new")
 })
 
 test("a drag that begins on a link selects text or blocks, and opens nothing where it comes back", async () => {

@@ -21,7 +21,7 @@ import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { attributeSelector, blockIdOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { isOverlayOpen } from "#shared/lib/overlays.ts"
-import { cellOf, isPaneDrawn } from "../selection/rowElements.ts"
+import { cellOf, distanceTo, isPaneDrawn } from "../selection/rowElements.ts"
 import { enterHandlerFor } from "../state/blockRegistries.ts"
 
 const outline = attributeSelector("outline")
@@ -49,9 +49,6 @@ const linesOf = (page: Element, base: string): readonly Line[] =>
     const rows = hasCells ? [...blockRow.querySelectorAll("tr")] : [blockRow]
     return rows.map(row => ({ id, pane, row, box: row.getBoundingClientRect(), enter }))
   })
-
-const distanceTo = ({ box: { top, bottom } }: Line, y: number): number =>
-  Math.max(top - y, y - bottom, 0)
 
 /**
  * Chooses an end of the line, unless that isn't visible: then the caret goes near the pointer, so
@@ -102,7 +99,8 @@ const writeAt = (page: Element, base: string, event: MouseEvent, expectNote: () 
   const { clientX, clientY } = event
   const lines = linesOf(page, base)
   const nearest = lines.reduce<Line | null>(
-    (best, line) => (best && distanceTo(best, clientY) <= distanceTo(line, clientY) ? best : line),
+    (best, line) =>
+      best && distanceTo(best.box, clientY) <= distanceTo(line.box, clientY) ? best : line,
     null,
   )
   if (!nearest || !lines.some(({ box }) => box.bottom > clientY)) {

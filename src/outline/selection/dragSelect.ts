@@ -1,4 +1,7 @@
-/** Selects whole blocks when the mouse is dragged from the text of one block into another. */
+/**
+ * Selects whole blocks when the mouse is dragged from one block into another. The press can also be beside
+ * the text, or on the free space above or below all lines.
+ */
 import { TextSelection } from "prosemirror-state"
 import { flushSync } from "react-dom"
 import { clickTolerance, textLinkAt } from "#core/navigation/links/textLinks.ts"
@@ -16,10 +19,11 @@ import {
   paneOfElement,
   readAttribute,
 } from "#shared/lib/domAttributes.ts"
+import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { scrollParentOf, scrolls } from "#shared/lib/scrollParent.ts"
 import { createEdgeScroller, type EdgeScroller, edgeScrollStep } from "./edgeScroll.ts"
-import { cellOf, leaveField } from "./rowElements.ts"
+import { cellOf, distanceTo, leaveField } from "./rowElements.ts"
 
 interface BlockPlace {
   readonly id: string
@@ -88,6 +92,7 @@ const isOnScrollbar = ({ offsetX }: MouseEvent, target: Element): boolean =>
   scrolls(target) && offsetX >= target.clientWidth
 
 interface Press {
+  readonly on: "text" | "margin" | "space above or below"
   /** The block in which the drag began. */
   readonly anchor: BlockPlace
   readonly outline: Element
@@ -103,8 +108,8 @@ interface Press {
    * being dragged. Such a selection stays.
    */
   hadText: boolean | null
-  /** The position of a pressed link. A link opens no editor until the press becomes a drag. */
-  link: { readonly x: number; readonly y: number } | null
+  /** The pressed point, if it is a link or the margin. These open no editor until the press becomes a drag. */
+  start: { readonly x: number; readonly y: number } | null
   /**
    * Whether whole blocks are selected. Once they are, dragging back to the first block still
    * selects that block, not its text.
@@ -125,7 +130,8 @@ const selectToPointer = (current: Press): boolean => {
   const y = ends ? clamp(current.y, ends.top + 2, ends.bottom - 2) : current.y
   const place = blockAtPoint(x, y, anchor.pane)
   if (place?.pane !== anchor.pane) return current.hasBlocks
-  if (place.id === anchor.id && !current.hasBlocks) return false
+  const isInText = place.id === anchor.id && current.on !== "space above or below"
+  if (isInText && !current.hasBlocks) return false
   current.hasBlocks = true
   const { selection } = outlineStore.getState()
   const isSame =
@@ -139,10 +145,10 @@ const selectToPointer = (current: Press): boolean => {
  * here.
  */
 const selectText = (current: Press): void => {
-  const { anchor, link, x, y } = current
-  if (link && Math.hypot(x - link.x, y - link.y) > clickTolerance) {
-    current.link = null
-    flushSync(() => setEditing({ ...anchor, caret: link }))
+  const { anchor, start, x, y } = current
+  if (start && Math.hypot(x - start.x, y - start.y) > clickTolerance) {
+    current.start = null
+    flushSync(() => setEditing({ ...anchor, caret: start }))
   }
   const { editing } = outlineStore.getState()
   if (!activeEditor || editing?.id !== anchor.id || editing.pane !== anchor.pane) return
@@ -154,7 +160,26 @@ const selectText = (current: Press): void => {
   if (!text.eq(selection)) view.dispatch(tr.setSelection(text))
 }
 
-const startPress = (event: MouseEvent, target: Element, text: Element): void => {
+type PressStart = Pick<
+  Press,
+  "on" | "anchor" | "outline" | "selectsText" | "hadText" | "start" | "hasBlocks"
+>
+
+const startPress = ({ clientX: x, clientY: y }: MouseEvent, start: PressStart): void => {
+  const container = scrollParentOf(start.outline)
+  const scroller = createEdgeScroller(
+    container,
+    element => {
+      const { top, bottom } = element.getBoundingClientRect()
+      return edgeScrollStep(current.y, top, bottom)
+    },
+    () => selectToPointer(current),
+  )
+  const current: Press = { ...start, container, scroller, x, y }
+  press = current
+}
+
+const pressText = (event: MouseEvent, target: Element, text: Element): void => {
   const block = placeOf(text)
   const cell = cellOf(text)
   const place = block && cell ? { ...block, cell } : block
@@ -170,28 +195,42 @@ const startPress = (event: MouseEvent, target: Element, text: Element): void => 
     event.preventDefault()
     leaveField()
   }
-  const container = scrollParentOf(text)
-  const current: Press = {
+  startPress(event, {
+    on: "text",
     anchor: extended ? { id: extended.anchor, pane: place.pane } : place,
     outline: around,
-    container,
-    scroller: createEdgeScroller(
-      container,
-      element => {
-        const { top, bottom } = element.getBoundingClientRect()
-        return edgeScrollStep(current.y, top, bottom)
-      },
-      () => selectToPointer(current),
-    ),
     selectsText,
     // With Shift the press itself has selected blocks, and the drag continues from there.
     hadText: event.shiftKey ? false : null,
-    link: isOnLink ? { x: event.clientX, y: event.clientY } : null,
+    start: isOnLink ? { x: event.clientX, y: event.clientY } : null,
     hasBlocks: extended !== null,
-    x: event.clientX,
-    y: event.clientY,
-  }
-  press = current
+  })
+}
+
+/** The drag begins at the line beside the pointer, or at the nearest one. */
+const pressSpace = (event: MouseEvent, page: Element): void => {
+  const around = page.querySelector(`${outline}:not([data-nested])`)
+  const pane = readAttribute(around, "pane")
+  const { clientX: x, clientY: y } = event
+  const rows = [...(around?.querySelectorAll(rowLine) ?? [])].filter(
+    row => paneOfElement(row) === pane,
+  )
+  const distances = rows.map(row => distanceTo(row.getBoundingClientRect(), y))
+  const row = rows[distances.indexOf(Math.min(...distances))]
+  const anchor = placeOf(row)
+  if (!around || !row || !anchor) return
+  const { top, bottom } = around.getBoundingClientRect()
+  const isBeside = y >= top && y <= bottom
+  const hasText = row.querySelector(`:scope > ${attributeSelector("blockText")}`) !== null
+  startPress(event, {
+    on: isBeside ? "margin" : "space above or below",
+    anchor,
+    outline: around,
+    selectsText: isBeside && hasText,
+    hadText: true,
+    start: isBeside && hasText ? { x, y } : null,
+    hasBlocks: false,
+  })
 }
 
 const endPress = (): void => {
@@ -205,10 +244,17 @@ const onDown = (event: MouseEvent): void => {
   const target = elementOf(event.target)
   if (!target || target.closest(ownDrags) || isOnScrollbar(event, target)) return
   const text = target.closest(texts)
-  if (text) startPress(event, target, text)
+  if (text) pressText(event, target, text)
   else if (!target.closest(ownPresses) && !isInside(target, ["menu", "dialog", "alertdialog"])) {
     setSelection(null)
+    const page = currentPref(readingModePref) ? null : pageOfFreeSpace(target)
+    if (page) pressSpace(event, page)
   }
+}
+
+/** Text that the browser selects from the margin on only looks selected, as it is in no editor. */
+const onSelectStart = (event: Event): void => {
+  if (press?.on === "margin") event.preventDefault()
 }
 
 const onMove = (event: MouseEvent): void => {
@@ -231,6 +277,7 @@ export const installDragSelect = (): (() => void) => {
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   document.addEventListener("mousedown", onDown, options)
+  document.addEventListener("selectstart", onSelectStart, options)
   document.addEventListener("mousemove", onMove, options)
   document.addEventListener("mouseup", endPress, options)
   return () => {

@@ -43,6 +43,10 @@ export const leaveField = (): void => {
   if (activeElement instanceof HTMLElement) activeElement.blur()
 }
 
+/** How far a height is from a line. */
+export const distanceTo = ({ top, bottom }: DOMRect, y: number): number =>
+  Math.max(top - y, y - bottom, 0)
+
 /** Scrolls only as far as needed. */
 export const scrollToRow = (pane: string, id: string): void =>
   rowElement(pane, id)?.scrollIntoView({ block: "nearest" })
