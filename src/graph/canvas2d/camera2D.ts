@@ -1,7 +1,7 @@
 import { clamp } from "#shared/lib/clamp.ts"
-import { mixToward } from "../shared/graphFocus.ts"
 import type { ScreenCircle, ScreenView } from "../shared/graphOverlay.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
+import { mixToward } from "../shared/neighbourMotion.ts"
 import { nodeRadius, type SceneNode } from "../shared/sceneGraph.ts"
 import { type FlatView, fitView, largestScale, smallestScale } from "../shared/viewHandover.ts"
 

@@ -1,6 +1,6 @@
 /** Draws a frame of the flat graph: notes and links below, titles and marks above. */
 import { cssColourToRgb, type Rgb } from "#shared/lib/theme/hexColor.ts"
-import { FocusFade } from "../shared/graphFocus.ts"
+import { FocusFade } from "../shared/focusFade.ts"
 import { GraphOverlay, type OverlayFrame } from "../shared/graphOverlay.ts"
 import {
   type GraphPalette,

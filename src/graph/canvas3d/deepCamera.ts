@@ -4,8 +4,8 @@
  */
 import { MOUSE, PerspectiveCamera, Plane, Quaternion, Ray, Vector3 } from "three"
 import { OrbitControls } from "three/addons/controls/OrbitControls.js"
-import { mixToward } from "../shared/graphFocus.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
+import { mixToward } from "../shared/neighbourMotion.ts"
 import { farthestPlace } from "../shared/nodePlacement.ts"
 import type { SceneNode } from "../shared/sceneGraph.ts"
 import type { FlatView } from "../shared/viewHandover.ts"

@@ -2,7 +2,7 @@
 
 import { clamp01 } from "#shared/lib/clamp.ts"
 import { hexToRgb } from "#shared/lib/theme/hexColor.ts"
-import { FocusFade, mixToward } from "../shared/graphFocus.ts"
+import { FocusFade } from "../shared/focusFade.ts"
 import {
   GraphOverlay,
   type OverlayFrame,
@@ -18,6 +18,7 @@ import {
 } from "../shared/graphPalette.ts"
 import type { ScreenPoint } from "../shared/graphTaps.ts"
 import { titleClarity } from "../shared/labelPlacement.ts"
+import { mixToward } from "../shared/neighbourMotion.ts"
 import { nodeRadius, type SceneGraph, type SceneNode } from "../shared/sceneGraph.ts"
 import type { DeepCamera } from "./deepCamera.ts"
 import { DeepLayer } from "./deepLayer.ts"

@@ -1,4 +1,9 @@
 /** Draws titles and marks above the graph. */
+
+import type { GraphPalette } from "./graphPalette.ts"
+import { drawLabels, faintestTitle, type LabelCandidate, placeLabels } from "./labelPlacement.ts"
+import { byWeight, type SceneNode } from "./sceneGraph.ts"
+import type { SceneSelection } from "./sceneSelection.ts"
 import {
   anchorRingRadius,
   drawAnchorRing,
@@ -8,11 +13,7 @@ import {
   drawSelectionRing,
   selectionRingRadius,
   trimSegment,
-} from "./graphFocus.ts"
-import type { GraphPalette } from "./graphPalette.ts"
-import { drawLabels, faintestTitle, type LabelCandidate, placeLabels } from "./labelPlacement.ts"
-import { byWeight, type SceneNode } from "./sceneGraph.ts"
-import type { SceneSelection } from "./sceneSelection.ts"
+} from "./selectionMarks.ts"
 
 /** A circle in pixels of the screen. */
 export interface ScreenCircle {

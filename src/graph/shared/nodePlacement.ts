@@ -1,5 +1,5 @@
 /** Chooses first places for notes that no saved layout contains. */
-import { unitHash } from "./graphFocus.ts"
+import { unitHash } from "./neighbourMotion.ts"
 
 interface Point {
   readonly x: number

@@ -1,17 +1,15 @@
 /** The selected notes of an open graph, around which their neighbours gather. */
 import { clamp } from "#shared/lib/clamp.ts"
 import {
-  advanceBeads,
-  type Bead,
-  makeBeads,
   mixToward,
   nodeStiffness,
   ringPullOffset,
   ringRadius,
   springStep,
   wobble,
-} from "./graphFocus.ts"
+} from "./neighbourMotion.ts"
 import type { SceneGraph, SceneNode } from "./sceneGraph.ts"
+import { advanceBeads, type Bead, makeBeads } from "./selectionMarks.ts"
 
 // What clicks in the graph of all notes do to the selection: the user walks from note to note
 

@@ -1,15 +1,12 @@
 import { expect, test } from "vitest"
 import {
-  advanceBeads,
-  makeBeads,
   nodeStiffness,
   ringPullOffset,
   ringRadius,
   springStep,
-  trimSegment,
   unitHash,
   wobble,
-} from "./graphFocus.ts"
+} from "./neighbourMotion.ts"
 
 test("a note moves the same way on every device", () => {
   expect(unitHash("a")).toBeCloseTo(0.8908105595, 9)
@@ -34,13 +31,4 @@ test("springs come to rest at their target", () => {
   while (springStep(far, velocity, [100], 110, 1 / 60)) steps++
   expect(far).toEqual([100])
   expect(steps).toBeLessThan(150)
-})
-
-test("beads run along all links, over and over", () => {
-  expect([0, 10, 50].map(lines => makeBeads(lines).length)).toEqual([0, 80, 320])
-  const beads = [{ line: 0, t: 0.95, speed: 0.2, radius: 2 }]
-  advanceBeads(beads, 0.5)
-  expect(beads[0]!.t).toBeCloseTo(0.05)
-  expect(trimSegment(0, 0, 10, 20, 0, 10)).toBeNull()
-  expect(trimSegment(0, 0, 10, 40, 0, 10)).toEqual([10, 0, 30, 0])
 })
