@@ -1,12 +1,7 @@
-/**
- * Finishes tasks that were being written when their page ended without warning, as
- * phones do with hidden pages.
- */
+/** Finishes tasks that were being written when their page ended without warning. */
 import { loadPart } from "#data/bodies/bodyLoading.ts"
 import { createTitled } from "#data/objects/byTitle.ts"
 import type { UnfinishedText } from "#data/saving/textRecords.ts"
-import { keepWhileHidden, watchUnfinishedTexts } from "#data/saving/unfinishedTexts.ts"
-import { writeUnwrittenText } from "#editor/typedAhead/typedText.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
@@ -14,8 +9,6 @@ import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isDraftTaskBlock } from "#model/tasks/taskModel.ts"
 import { tellConflict } from "#objects/fields/takenTitle.ts"
-import { writeFirstWords } from "#objects/page/todaysPage.ts"
-import { returnText } from "#shared/controls/keptFields.ts"
 
 interface NewTask {
   readonly title: string
@@ -28,13 +21,13 @@ interface TaskLine {
   readonly blockId: string
 }
 
-const finishNewTask = async ({ title, properties }: NewTask): Promise<void> => {
+export const finishNewTask = async ({ title, properties }: NewTask): Promise<void> => {
   const { conflict } = await createTitled(title, classIds.task, properties)
   if (conflict !== undefined) tellConflict(conflict)
 }
 
 /** The line with the caret, if it is the draft of a task. */
-const lineBeingWritten = (): UnfinishedText | null => {
+export const taskLineBeingWritten = (): UnfinishedText | null => {
   const state = outlineStore.getState()
   const { editing } = state
   const place = editing && resolvePane(state, editing.pane)
@@ -44,21 +37,10 @@ const lineBeingWritten = (): UnfinishedText | null => {
   return { kind: "taskLine", data: { objectId, part, blockId: block.id } satisfies TaskLine }
 }
 
-const finishLine = async ({ objectId, part, blockId }: TaskLine): Promise<void> => {
+export const finishTaskLine = async ({ objectId, part, blockId }: TaskLine): Promise<void> => {
   await loadPart(objectId, part)
   // The user is writing in the line again. It becomes a task when the caret leaves it.
   if (outlineStore.getState().editing?.id === blockId) return
   const { commitDraftTaskBlock } = await import("./blocks/draftTaskBlocks.ts")
   await commitDraftTaskBlock(treeKey(objectId, part), blockId)
-}
-
-export const watchUnfinishedTasks = (): void => {
-  keepWhileHidden(lineBeingWritten)
-  void watchUnfinishedTexts({
-    newTask: finishNewTask,
-    taskLine: finishLine,
-    field: returnText,
-    firstWords: writeFirstWords,
-    typedText: writeUnwrittenText,
-  })
 }

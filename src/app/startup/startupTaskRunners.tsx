@@ -48,7 +48,6 @@ import { reporter } from "#shared/lib/reporter.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
 import { installTaskBlockSync } from "#tasks/blocks/taskBlocks.ts"
 import { loadTaskLog, watchTaskLog } from "#tasks/taskLog.ts"
-import { watchUnfinishedTasks } from "#tasks/unfinishedTasks.ts"
 import { AppShell } from "../frame/AppShell.tsx"
 import { ClientOutdatedDialog } from "../gates/ClientOutdatedDialog.tsx"
 import { AppErrorBoundary } from "../gates/CrashScreen.tsx"
@@ -64,6 +63,7 @@ import {
   loadShellBridge,
 } from "../shell/windowHooks.ts"
 import { startVersionCheck } from "../versionCheck.ts"
+import { finishTexts } from "./finishTexts.ts"
 import { firstLinesShown } from "./firstLines.ts"
 import { followLanguage } from "./languageChoice.ts"
 import { installModuleEffects } from "./moduleEffects.ts"
@@ -222,7 +222,7 @@ export const startupTaskRunners: Readonly<Record<StartupTaskName, StartupTaskRun
   "install-nudge": startInstallNudge,
   "task-rows": () => {
     installTaskBlockSync()
-    watchUnfinishedTasks()
+    finishTexts()
   },
   "route-events": () => watchRouteEvents(getRouter()),
   "block-leave-events": () => watchBlockLeave(outlineStore),

@@ -18,7 +18,10 @@ const firstNote = {
 } as const
 const mount = { ...abort, profiles: ["editor"], phase: "mount" } as const
 
-/** Everything that happens once at the start, in this order. Nothing starts by itself. */
+/**
+ * Everything that happens once at the start, in this order. Only `main.ts` is earlier: it asks the
+ * server who is signed in and opens the database, while the code of these steps is still being read.
+ */
 export const startupTasks = [
   // Before the server is asked who is signed in, and before anything is drawn.
   ...rows(entry, [
