@@ -157,8 +157,8 @@ const joinBodies = (upload: Upload, from: string, to: string): void => {
 const joinHeads = (upload: Upload, from: Row, to: Row): Row => {
   const date = dateOf(to) ?? null
   const unwritten = { ...emptyRow("objects", to.id), title: date }
-  const mine = pickColumns(from, headColumns)
-  const { row, aside: changes } = mergeRow<Row>(unwritten, mine, to)
+  const yielding = pickColumns(from, headColumns)
+  const { row, aside: changes } = mergeRow<Row>(unwritten, yielding, to)
   if (Object.keys(changes).length > 0) {
     const aside = { objectId: to.id, rowId: to.id, clientId: "", at: upload.now, changes }
     setAside(upload.store, aside)

@@ -87,14 +87,14 @@ test("no word of two edits is lost, in whatever order and however often they com
     const { base, edits } = createWriter(random)
     const edit = () => random.pick(edits)(random.pick(edits)(base))
     const sides = [edit(), edit()] as const
-    const merges = [sides, sides.toReversed() as [Row, Row]].map(([mine, theirs]) => {
-      const merged = mergeRow(base, mine, theirs)
+    const merges = [sides, sides.toReversed() as [Row, Row]].map(([yielding, winning]) => {
+      const merged = mergeRow(base, yielding, winning)
       const found = new Set(wordsOf([shownOf(merged.row), merged.aside]))
       const old = wordsOf(base)
       const written = sides.flatMap(side => wordsOf(shownOf(side)))
       const lost = written.filter(word => !old.includes(word) && !found.has(word))
       expect(lost, `lost of ${seed}`).toEqual([])
-      const isWritten = textColumns.some(column => mine[column] !== base[column])
+      const isWritten = textColumns.some(column => yielding[column] !== base[column])
       const isAside = textColumns.some(column => column in merged.aside)
       expect(isAside && !isWritten, `set aside for nothing by ${seed}`).toBe(false)
       for (const side of sides) {

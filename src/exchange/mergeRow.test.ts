@@ -126,12 +126,12 @@ const base = {
 const two = '[{"type":"text","text":"two"}]'
 const three = '[{"type":"text","text":"three"}]'
 
-test.each<[string, Record<"mine" | "theirs" | "row" | "aside", object>]>([
+test.each<[string, Record<"yielding" | "winning" | "row" | "aside", object>]>([
   [
     "different columns",
     {
-      mine: { content: two },
-      theirs: { kind: "todo" },
+      yielding: { content: two },
+      winning: { kind: "todo" },
       row: { content: two, kind: "todo" },
       aside: {},
     },
@@ -139,8 +139,8 @@ test.each<[string, Record<"mine" | "theirs" | "row" | "aside", object>]>([
   [
     "one text",
     {
-      mine: { content: two },
-      theirs: { content: three },
+      yielding: { content: two },
+      winning: { content: three },
       row: { content: three },
       aside: { content: two },
     },
@@ -148,8 +148,8 @@ test.each<[string, Record<"mine" | "theirs" | "row" | "aside", object>]>([
   [
     "a move to another note, and one among the siblings",
     {
-      mine: { object_id: "other" },
-      theirs: { sort_key: "a2" },
+      yielding: { object_id: "other" },
+      winning: { sort_key: "a2" },
       row: { object_id: "other", sort_key: "a1" },
       aside: {},
     },
@@ -157,8 +157,8 @@ test.each<[string, Record<"mine" | "theirs" | "row" | "aside", object>]>([
   [
     "two moves",
     {
-      mine: { parent_id: "a", sort_key: "a3" },
-      theirs: { parent_id: "b" },
+      yielding: { parent_id: "a", sort_key: "a3" },
+      winning: { parent_id: "b" },
       row: { parent_id: "b", sort_key: "a1" },
       aside: { parent_id: "a", sort_key: "a3" },
     },
@@ -166,19 +166,22 @@ test.each<[string, Record<"mine" | "theirs" | "row" | "aside", object>]>([
   [
     "a file over a to-do",
     {
-      mine: { kind: "file", props: '{"name":"a"}' },
-      theirs: { kind: "todo" },
+      yielding: { kind: "file", props: '{"name":"a"}' },
+      winning: { kind: "todo" },
       row: { kind: "todo", props: null },
       aside: { kind: "file", props: '{"name":"a"}' },
     },
   ],
   [
     "a text that only says the same otherwise",
-    { mine: { content: '[{"text":"one","type":"text"}]' }, theirs: {}, row: {}, aside: {} },
+    { yielding: { content: '[{"text":"one","type":"text"}]' }, winning: {}, row: {}, aside: {} },
   ],
-])("two edits of a line: %s", (_, { mine, theirs, row, aside }) => {
-  expect(mergeRow(base, mine, { ...base, ...theirs })).toEqual({ row: { ...base, ...row }, aside })
+])("two edits of a line: %s", (_, { yielding, winning, row, aside }) => {
+  expect(mergeRow(base, yielding, { ...base, ...winning })).toEqual({
+    row: { ...base, ...row },
+    aside,
+  })
   // Nobody else has changed the row: the edit was made from it.
-  const known = mergeRow(base, mine, { ...base, ...theirs }, { isOthers: () => false })
+  const known = mergeRow(base, yielding, { ...base, ...winning }, { isOthers: () => false })
   expect(known.aside).toEqual({})
 })

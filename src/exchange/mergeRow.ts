@@ -1,4 +1,14 @@
-/** Merges two edits of a row that were made without knowledge of each other, on devices as on the server. */
+/**
+ * Merges two edits of a row that were made without knowledge of each other. Whoever calls says which of them
+ * yields where both have changed the same:
+ *
+ * | edit                                     | yields to                                             |
+ * | ---------------------------------------- | ----------------------------------------------------- |
+ * | of a note or line, as the server gets it | the stored row; what gave way is kept as a conflict   |
+ * | of a setting, view or type               | nothing: the later one counts                         |
+ * | by the user of this page                 | nothing: the row that arrived meanwhile yields to it  |
+ * | late, from a page that was closed        | the stored row, which is newer                        |
+ */
 import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -133,14 +143,14 @@ const showsText = (kind: Value | undefined): boolean =>
 interface MergedRow<Row> {
   readonly row: Row
   /**
-   * The values of `mine` that gave way, by column. Only `properties` is a record, with the properties that
+   * The values of `yielding` that gave way, by column. Only `properties` is a record, with the properties that
    * both sides have changed.
    */
   readonly aside: Readonly<Record<string, unknown>>
 }
 
 interface Knowledge {
-  /** Whether somebody else has changed the value in `theirs`. If not, `mine` was made from it. */
+  /** Whether somebody else has changed the value in `winning`. If not, `yielding` was made from it. */
   readonly isOthers?: (column: string, property?: string) => boolean
   /** Whether a property of the object's type takes several values. */
   readonly isMultiple?: (property: string) => boolean
@@ -148,58 +158,58 @@ interface Knowledge {
 
 /**
  * Merges two edits that were made from `base`. A value that only one of them has changed is taken. Where
- * both have changed the same, `theirs` counts. Columns that are missing in `mine` weren't changed.
+ * both have changed the same, `winning` counts. Columns that are missing in `yielding` weren't changed.
  */
 export const mergeRow = <Row extends object>(
   base: Partial<Row>,
-  mine: Partial<Row>,
-  theirs: Row,
+  yielding: Partial<Row>,
+  winning: Row,
   { isOthers = () => true, isMultiple }: Knowledge = {},
 ): MergedRow<Row> => {
-  const [was, is, there] = [base, mine, theirs] as unknown as [Columns, Columns, Columns]
-  const row: Record<string, Value> = { ...there }
+  const [was, yielder, winner] = [base, yielding, winning] as unknown as [Columns, Columns, Columns]
+  const row: Record<string, Value> = { ...winner }
   const aside: Record<string, unknown> = {}
   const isChanged = (column: string, side: Columns) =>
     column in side && !(column in was && sameColumn(column, was[column], side[column]))
   const remaining = new Set(
-    Object.keys(is).filter(
-      column => isChanged(column, is) && !sameColumn(column, is[column], there[column]),
+    Object.keys(yielder).filter(
+      column => isChanged(column, yielder) && !sameColumn(column, yielder[column], winner[column]),
     ),
   )
-  const isContested = (column: string) => isChanged(column, there) && isOthers(column)
+  const isContested = (column: string) => isChanged(column, winner) && isOthers(column)
   const take = (columns: readonly string[], from: Columns, into: Record<string, unknown>) => {
     for (const column of columns) if (column in from) into[column] = from[column]
   }
 
   const moved = placeColumns.filter(column => remaining.delete(column))
-  if (!placeColumns.some(isContested)) take(moved, is, row)
+  if (!placeColumns.some(isContested)) take(moved, yielder, row)
   // If a device moves a line to another parent, its old place among the siblings doesn't matter.
   else if (
     homeColumns.some(column => moved.includes(column)) &&
-    !homeColumns.some(column => isChanged(column, there))
+    !homeColumns.some(column => isChanged(column, winner))
   ) {
-    take(placeColumns, { ...was, ...is }, row)
-  } else take(moved, is, aside)
+    take(placeColumns, { ...was, ...yielder }, row)
+  } else take(moved, yielder, aside)
 
   const table =
-    kindHolds(there.kind as string | null, "cells") &&
+    kindHolds(winner.kind as string | null, "cells") &&
     remaining.has("props") &&
     isContested("props")
-      ? mergeTables(was.props, there.props, is.props)
+      ? mergeTables(was.props, winner.props, yielder.props)
       : null
   if (table) {
     Object.assign(row, { content: table.content, props: table.props })
-    if (table.isClash) take(["content", "props"], is, aside)
+    if (table.isClash) take(["content", "props"], yielder, aside)
     for (const column of formColumns) remaining.delete(column)
   }
 
-  const whole = { ...was, ...is }
+  const whole = { ...was, ...yielder }
   /** Whether one side has turned the line into something without text, and the other has written in it. */
   const isApart =
     formColumns.some(column => remaining.has(column)) &&
-    !sameColumn("kind", whole.kind, there.kind) &&
+    !sameColumn("kind", whole.kind, winner.kind) &&
     (showsText(whole.kind)
-      ? !showsText(there.kind) && remaining.has("content") && formColumns.some(isContested)
+      ? !showsText(winner.kind) && remaining.has("content") && formColumns.some(isContested)
       : isContested("content"))
   if (isApart) {
     take(formColumns, whole, aside)
@@ -207,22 +217,22 @@ export const mergeRow = <Row extends object>(
   }
 
   for (const column of remaining) {
-    const value = is[column]!
+    const value = yielder[column]!
     if (column === "properties") {
-      const [old, now, next] = [was, there, is].map(({ properties }) => recordOf(properties))
+      const [old, now, next] = [was, winner, yielder].map(({ properties }) => recordOf(properties))
       const isOthersProperty = (key: string) => isOthers(column, key)
       const merged = mergeProperties(old!, now!, next!, isOthersProperty, isMultiple)
       const text = JSON.stringify(merged.merged)
       // A text that comes back different would count as an edit.
-      row.properties = [value, there.properties!].find(known => sameStored(text, known)) ?? text
+      row.properties = [value, winner.properties!].find(known => sameStored(text, known)) ?? text
       if (Object.keys(merged.clashes).length > 0) aside.properties = merged.clashes
     } else if (!isContested(column)) row[column] = value
     else if (mergedValues.has(column)) {
-      const [old, now, next] = [was, is, there].map(side => readJson(side[column]))
+      const [old, now, next] = [was, yielder, winner].map(side => readJson(side[column]))
       const text = JSON.stringify(mergeValue(old, now, next))
-      if (!sameStored(text, there[column])) row[column] = text
+      if (!sameStored(text, winner[column])) row[column] = text
     } else {
-      const merged = withJson.has(column) ? mergeMembers(was[column], there[column], value) : null
+      const merged = withJson.has(column) ? mergeMembers(was[column], winner[column], value) : null
       if (merged === null) aside[column] = value
       else row[column] = merged
     }
@@ -230,10 +240,12 @@ export const mergeRow = <Row extends object>(
 
   if ("kind" in aside && !isApart) {
     // A file needs its props, and under another kind nobody would see them.
-    const [isFile, isOverFile] = [is, there].map(({ kind }) => isUnitKind(kind as string | null))
-    if (isFile) take(formColumns, is, aside)
-    else if (isOverFile) aside.props = is.props ?? null
-    take(isFile ? formColumns : isOverFile ? ["props"] : [], there, row)
+    const [isFile, isOverFile] = [yielder, winner].map(({ kind }) =>
+      isUnitKind(kind as string | null),
+    )
+    if (isFile) take(formColumns, yielder, aside)
+    else if (isOverFile) aside.props = yielder.props ?? null
+    take(isFile ? formColumns : isOverFile ? ["props"] : [], winner, row)
   }
   return { row: row as Row, aside }
 }
