@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { maturityProperty } from "#model/objects/builtinProperties.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { defaultDatabaseViews } from "#model/views/viewDefinitions.ts"
 import { collectErrors, goTo, openApp, outline, type TestApp } from "./browser.ts"
@@ -201,6 +202,77 @@ test("a new line gets the type of its group, leads to a day that it is called li
   await page.keyboard.type("Contact")
   await page.keyboard.press("Enter")
   await page.getByText("“Contact” was made.").waitFor()
+})
+
+test("a row that one edits stays in its place until one leaves it", async () => {
+  const { id, options = [] } = maturityProperty
+  const [seed, sprout] = options.map(option => option.id)
+  const sorts = [`p:${id}`, "title"].map(field => ({ field, desc: false }))
+  const view = { id: "levels", layout: "table", sorts }
+  const isSeed = { field: `p:${id}`, op: "is", values: [seed, "gone"] }
+  const database = {
+    classIds: [classIds.concept],
+    filters: [],
+    views: [
+      { ...view, group: "none", filters: [] },
+      { ...view, id: "seeds", name: "Seeds", group: "none", filters: [isSeed] },
+      { ...view, id: "board", name: "Board", layout: "board", group: id, filters: [] },
+    ],
+  }
+  const concept = (title: string, level?: string) => ({
+    title,
+    classId: classIds.concept,
+    properties: level ? { [id]: [level] } : {},
+  })
+  const { page, ids } = await showNotes([
+    { title: "Shelf", classId: classIds.database, properties: { database } },
+    concept("Amber", seed),
+    concept("Basalt", seed),
+    concept("Chalk", sprout),
+    concept("Dolomite"),
+  ])
+  const errors = collectErrors(page)
+  await goTo(page, `/o/${ids.Shelf}`)
+  const rows = page.locator("[data-row]")
+  const order = async () =>
+    (await rows.locator("td:first-child a, td:nth-child(2) a").allTextContents()).join(" ")
+  await expect.poll(order).toBe("Amber Basalt Chalk Dolomite")
+  const corner = { position: { x: 4, y: 4 } }
+
+  // An empty cell opens at its edge, too.
+  const cellOf = (title: string) =>
+    rows.filter({ hasText: title }).locator(`[data-column="p:${id}"]`)
+  const choose = async (title: string, level: string) => {
+    await cellOf(title).click(corner)
+    await page.getByRole("menuitemradio", { name: level }).click()
+    await cellOf(title).getByText(level).waitFor()
+  }
+  await choose("Dolomite", "Seed")
+  expect(await order()).toBe("Amber Basalt Chalk Dolomite")
+  await page.locator("[data-path-title], [data-note-title]").first().hover()
+  await page.mouse.down()
+  await page.mouse.up()
+  await expect.poll(order).toBe("Amber Basalt Dolomite Chalk")
+
+  const tab = (name: string) => page.getByRole("tab", { name })
+  await tab("Seeds").click()
+  await expect.poll(order).toBe("Amber Basalt Dolomite")
+  await choose("Amber", "Evergreen")
+  expect(await order()).toBe("Amber Basalt Dolomite")
+  await rows.first().hover()
+  await page.locator("[data-filter-chip]").getByText("deleted option").click()
+  await expect.poll(order).toBe("Basalt Dolomite")
+  await page.getByRole("option", { name: "deleted option" }).click()
+  await page
+    .locator("[data-filter-chip]")
+    .getByText("deleted option")
+    .waitFor({ state: "detached" })
+
+  await page.keyboard.press("Escape")
+  await tab("Board").click()
+  await page.locator("[data-board-column]").first().waitFor()
+  expect(await page.locator("[data-board]").evaluate(board => board.scrollLeft)).toBe(0)
+  expect(errors).toEqual([])
 })
 
 test("the search page draws only the names in sight", async () => {

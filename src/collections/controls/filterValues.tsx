@@ -76,7 +76,7 @@ const isFixedField = (field: ValueFilter["field"]): field is FixedValueFilter =>
   Object.hasOwn(fixedOptions, field)
 
 /** With `inNote`, the view stands in a note, which is one of the objects to choose. */
-export const filterValueOptions = (
+const offeredValues = (
   { field, values }: ValueFilter,
   properties: readonly PropertyDefinition[],
   objects: Objects,
@@ -118,6 +118,23 @@ export const filterValueOptions = (
     case "objectField":
       return []
   }
+}
+
+/** The values that can be chosen, and those that were deleted while a filter had them chosen. */
+export const filterValueOptions = (
+  rule: ValueFilter,
+  properties: readonly PropertyDefinition[],
+  objects: Objects,
+  inNote: boolean,
+): FilterValueOption[] => {
+  const offered = offeredValues(rule, properties, objects, inNote)
+  const isChosenFrom = rule.op === "is" || rule.op === "not"
+  const deleted = isChosenFrom
+    ? rule.values.filter(value => offered.every(option => option.value !== value))
+    : []
+  const text = translate("notesDb.deletedOption")
+  const node = <span className="text-muted-foreground">{text}</span>
+  return [...offered, ...deleted.map(value => ({ value, text, node }))]
 }
 
 export const filterLabel = (

@@ -37,6 +37,7 @@ import {
   useViewQuery,
   useVisibleColumns,
 } from "../views/useDatabaseView.ts"
+import { useSteadyRows } from "../views/useSteadyRows.ts"
 import { availableColumns } from "../views/viewColumns.ts"
 import { boardGroupOptions, groupOptions, type ViewGroup } from "../views/viewGroups.ts"
 import { layoutLabel, viewDisplayName } from "../views/viewLabels.tsx"
@@ -117,13 +118,10 @@ export const NotesDatabase = ({
   const inNote = own !== undefined
   const filters = [...fixed, ...view.filters]
   const context = useQueryContext(undefined, inNote ? filters : noFilters)
-  const { groups, properties, group, titleOf, liveTag, isListed } = useViewQuery(
-    scope,
-    filters,
-    view,
-    context,
-    q,
-  )
+  const query = useViewQuery(scope, filters, view, context, q)
+  const { properties, group, titleOf, liveTag, isListed } = query
+  const place = [scope.classId, scope.tag, view.id].join()
+  const groups = useSteadyRows(query.groups, place, root)
 
   const readViews = own?.read ?? (() => scopeViews(storedViews.get(), scopeKey))
   /**

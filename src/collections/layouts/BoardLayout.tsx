@@ -15,6 +15,7 @@ import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { useDropMark } from "#shared/controls/useDragReorder.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
+import { LongList, useIsDrawn } from "#tasks/rows/LongList.tsx"
 import { listScroller, useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import type { ViewGroup } from "../views/viewGroups.ts"
 import { GroupName, groupWords, NewItemField } from "./GroupHeader.tsx"
@@ -23,6 +24,8 @@ import "./layouts.css"
 
 const cardType = "application/x-plenkos-card"
 const cardPitch = 92
+/** About as many columns as fit on a screen. The others are drawn when they come near. */
+const columnsOnScreen = 4
 
 /**
  * The card that is dragged, on any board of the page. A card from another window is unknown
@@ -131,6 +134,51 @@ interface BoardProps extends CardLook {
   readonly onCreate: (group: ViewGroup, title: string) => Promise<TitleAnswer>
 }
 
+interface CardsProps {
+  readonly group: ViewGroup
+  readonly groups: readonly ViewGroup[]
+  readonly board: BoardProps
+}
+
+const ColumnCards = ({ group: { objects }, groups, board }: CardsProps) => {
+  const { ref, items, before, after } = useVirtualWindow({
+    count: objects.length,
+    sizeOf: () => cardPitch,
+    keyOf: index => objects[index]!.id,
+    overscan: 6,
+  })
+  return (
+    <div ref={ref}>
+      <div aria-hidden style={{ height: before }} />
+      {items.map(({ index }) => {
+        const object = objects[index]
+        if (!object) return null
+        const isMovable = board.draggable && board.canDrag(object)
+        return (
+          <div key={object.id} className="group/row relative" style={{ height: cardPitch }}>
+            <BoardCard
+              object={object}
+              draggable={isMovable}
+              columns={board.columns}
+              skip={board.skip}
+              titleOf={board.titleOf}
+              liveTag={board.liveTag}
+            />
+            {isMovable && (
+              <CardMenu
+                object={object}
+                places={() => groups.filter(each => board.canDrop(object, each.key))}
+                onMove={to => board.onDrop(object, to)}
+              />
+            )}
+          </div>
+        )
+      })}
+      <div aria-hidden style={{ height: after }} />
+    </div>
+  )
+}
+
 interface BoardColumnProps extends BoardProps {
   readonly group: ViewGroup
   readonly groups: readonly ViewGroup[]
@@ -141,13 +189,8 @@ interface BoardColumnProps extends BoardProps {
 const BoardColumn = ({ group, groups, adding, onAdding, ...board }: BoardColumnProps) => {
   const { objects, key } = group
   const { isMarked, setMarked, onDragLeave } = useDropMark()
+  const { isDrawn, place } = useIsDrawn()
   useLanguage()
-  const { ref, items, before, after } = useVirtualWindow({
-    count: objects.length,
-    sizeOf: () => cardPitch,
-    keyOf: index => objects[index]!.id,
-    overscan: 6,
-  })
   const accepts = ({ dataTransfer }: DragEvent) =>
     board.draggable &&
     dataTransfer.types.includes(cardType) &&
@@ -183,34 +226,11 @@ const BoardColumn = ({ group, groups, adding, onAdding, ...board }: BoardColumnP
           </span>
         </h3>
         <div className="board-cards" {...listScroller}>
-          <div ref={ref}>
-            <div aria-hidden style={{ height: before }} />
-            {items.map(({ index }) => {
-              const object = objects[index]
-              if (!object) return null
-              const isMovable = board.draggable && board.canDrag(object)
-              return (
-                <div key={object.id} className="group/row relative" style={{ height: cardPitch }}>
-                  <BoardCard
-                    object={object}
-                    draggable={isMovable}
-                    columns={board.columns}
-                    skip={board.skip}
-                    titleOf={board.titleOf}
-                    liveTag={board.liveTag}
-                  />
-                  {isMovable && (
-                    <CardMenu
-                      object={object}
-                      places={() => groups.filter(each => board.canDrop(object, each.key))}
-                      onMove={to => board.onDrop(object, to)}
-                    />
-                  )}
-                </div>
-              )
-            })}
-            <div aria-hidden style={{ height: after }} />
-          </div>
+          {isDrawn ? (
+            <ColumnCards group={group} groups={groups} board={board} />
+          ) : (
+            <div ref={place} style={{ height: objects.length * cardPitch }} />
+          )}
         </div>
         {board.canCreate(group) ? (
           <div className="p-1.5">
@@ -238,27 +258,21 @@ interface BoardLayoutProps extends BoardProps {
 export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
   const [adding, setAdding] = useState<string | null>(null)
   const columns = useRef<HTMLDivElement>(null)
-  // A new board scrolls to the first column that has cards.
-  useLayoutEffect(() => {
-    const first = groups.findIndex(({ objects }) => objects.length)
-    const column = columns.current!.children[first]
-    if (!column || first === 0) return
-    const { left } = columns.current!.getBoundingClientRect()
-    columns.current!.scrollLeft += column.getBoundingClientRect().left - left
-  }, [])
   useLayoutEffect(() => markOverflow(columns.current), [])
   return (
     <div ref={columns} data-board="" className="fade-ends flex gap-2.5 overflow-x-auto pb-3">
-      {groups.map(group => (
-        <BoardColumn
-          key={group.key}
-          group={group}
-          groups={groups}
-          adding={adding === group.key}
-          onAdding={isOpen => setAdding(isOpen ? group.key : null)}
-          {...board}
-        />
-      ))}
+      <LongList first={columnsOnScreen}>
+        {groups.map(group => (
+          <BoardColumn
+            key={group.key}
+            group={group}
+            groups={groups}
+            adding={adding === group.key}
+            onAdding={isOpen => setAdding(isOpen ? group.key : null)}
+            {...board}
+          />
+        ))}
+      </LongList>
     </div>
   )
 }

@@ -1,5 +1,5 @@
 /** Evaluates a view for components, and only again when something has changed that it depends on. */
-import { useEffect, useMemo, useState } from "react"
+import { useCallback, useEffect, useMemo, useState } from "react"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { dataStore } from "#data/store/dataStore.ts"
@@ -94,6 +94,7 @@ interface QueriedView {
   readonly properties: readonly PropertyDefinition[]
   readonly group: string
   readonly titleOf: (id: string) => string
+  /** Whether rows show the tag. Those of a list of one tag leave that tag out. */
   readonly liveTag: (id: string) => boolean
   /** Whether the view would show this object now. */
   readonly isListed: (object: ObjectRecord) => boolean
@@ -116,13 +117,13 @@ const lookupsIn = derivedFromObjects(
 
 /** The visible columns. The list stays the same value until these change. */
 export const useVisibleColumns = (
-  view: Pick<DatabaseView, "columns">,
+  view: Pick<DatabaseView, "columns" | "layout" | "group">,
   scope: CollectionScope,
   properties: readonly PropertyDefinition[],
 ): readonly string[] =>
   useMemo(
     () => visibleColumns(view, scope, properties),
-    [view.columns?.join(), scope.classId, properties],
+    [view.columns?.join(), view.layout, view.group, scope.classId, properties],
   )
 
 /** All groups of a view. `scope` and `filters` may be new records at every call. */
@@ -170,7 +171,11 @@ export const useViewQuery = (
     )
     return [groupsIn, isListed]
   }, [sortedIn, group, search, titleOf])
-  return { groups: groupsIn(objects), properties, group, titleOf, liveTag, isListed }
+  const showsTag = useCallback(
+    (id: string) => id !== scope.tag && liveTag(id),
+    [scope.tag, liveTag],
+  )
+  return { groups: groupsIn(objects), properties, group, titleOf, liveTag: showsTag, isListed }
 }
 
 const noView: DatabaseView = {

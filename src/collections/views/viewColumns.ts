@@ -25,6 +25,7 @@ import {
   propertyOfField,
 } from "./scopeFields.ts"
 import type { viewFields } from "./viewFields.ts"
+import { effectiveGroup } from "./viewGroups.ts"
 
 type Properties = readonly PropertyDefinition[]
 
@@ -111,24 +112,32 @@ export const availableColumns = (
 
 const ratings = [maturityProperty, importanceProperty]
 
-const defaultColumns = (scope: CollectionScope, properties: Properties): string[] => {
+const defaultColumns = (
+  scope: CollectionScope,
+  properties: Properties,
+  group: string,
+): string[] => {
   const isOneClass = !mixesClasses(scope)
   const shown = isOneClass
     ? properties
     : ratings.filter(rating => properties.some(({ id }) => id === rating.id))
   return availableColumns(scope, shown).filter(column => {
+    // The heads of the groups already name the class.
+    if (column === "class" && group === "class") return false
     const atFirst = isFixedColumn(column) ? viewColumns[column].atFirst : "always"
     return atFirst === "always" || (atFirst === "inClass" && isOneClass)
   })
 }
 
 export const visibleColumns = (
-  { columns }: Pick<DatabaseView, "columns">,
+  view: Pick<DatabaseView, "columns" | "layout" | "group">,
   scope: CollectionScope,
   properties: Properties,
 ): string[] => {
   const available = new Set<string>(availableColumns(scope, properties))
-  return (columns ?? defaultColumns(scope, properties)).filter(column => available.has(column))
+  const group = effectiveGroup(view, scope, properties)
+  const columns = view.columns ?? defaultColumns(scope, properties, group)
+  return columns.filter(column => available.has(column))
 }
 
 /** The width in letters. Chinese characters and the like count twice. */

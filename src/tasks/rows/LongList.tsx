@@ -1,17 +1,23 @@
 /**
- * Draws only the visible rows of long lists. The others show just their title, which keeps their place
- * and lets the browser's search find them.
+ * Draws only the visible parts of long lists and wide boards. The others are only sketched, which keeps
+ * their place.
  */
 import { createContext, type ReactNode, type RefCallback, use, useCallback, useState } from "react"
 
 /** About as many rows as fit on a screen. */
-const drawnAtFirst = 24
+const rowsOnScreen = 24
 
 const Budget = createContext<{ remaining: number } | null>(null)
 
+interface LongListProps {
+  /** How many parts are drawn at once. */
+  readonly first?: number
+  readonly children: ReactNode
+}
+
 /** Wrap a list in this. Outside of it, every row is drawn at once. */
-export const LongList = ({ children }: { readonly children: ReactNode }) => {
-  const [budget] = useState(() => ({ remaining: drawnAtFirst }))
+export const LongList = ({ first = rowsOnScreen, children }: LongListProps) => {
+  const [budget] = useState(() => ({ remaining: first }))
   return <Budget value={budget}>{children}</Budget>
 }
 
@@ -23,7 +29,7 @@ const drawSeen = (entries: readonly IntersectionObserverEntry[]) => {
 
 let observer: IntersectionObserver | null = null
 
-const margin = "600px 0px"
+const margin = "600px"
 
 const rowObserver = (): IntersectionObserver => {
   // Not every browser looks ahead inside boxes that scroll. There, rows are
@@ -35,7 +41,7 @@ const rowObserver = (): IntersectionObserver => {
   return observer
 }
 
-/** Whether to draw the row. Until then, the element in its place needs the `place` reference. */
+/** Whether to draw this part of the list. Until then, the element in its place needs the `place` reference. */
 export const useIsDrawn = (): { isDrawn: boolean; place: RefCallback<Element> } => {
   const budget = use(Budget)
   const [isDrawn, setDrawn] = useState(() => !budget || budget.remaining-- > 0)

@@ -34,6 +34,7 @@ import {
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { showToast } from "#shared/lib/toasts.ts"
 import {
   setTaskProperty,
   setTaskQuadrant,
@@ -84,6 +85,17 @@ const TaskDateQuickMenu = ({ task, propertyId, today }: QuickDatesProps) => {
   )
 }
 
+/** "Done" for a repeating task ends all its occurrences, not only the next one, so a message says that. */
+const chooseStatus = (task: ObjectRecord, status: TaskStatus | null): void => {
+  const closes = status === "done" || status === "dropped"
+  void setTaskStatus(task, status)
+  if (!closes || isTaskClosed(task) || !repeatRuleOf(task)) return
+  const bringBack = () => void setTaskStatus(task, taskStatusOf(task))
+  showToast(translate("tasks.seriesEnded", { title: task.title }), {
+    action: { label: translate("tasks.undo"), run: bringBack },
+  })
+}
+
 const StatusItems = ({ task }: { readonly task: ObjectRecord }) => {
   const current = taskStatusOf(task)
   const items = ([null, ...taskStatuses] as readonly (TaskStatus | null)[]).map(status => {
@@ -94,7 +106,7 @@ const StatusItems = ({ task }: { readonly task: ObjectRecord }) => {
         {...chosenProps(status === current)}
         data-task-menu-status={status ?? "inbox"}
         className="first:col-span-2"
-        onSelect={() => void setTaskStatus(task, status)}
+        onSelect={() => chooseStatus(task, status)}
       >
         <Icon aria-hidden />
         {statusLabel(status)}

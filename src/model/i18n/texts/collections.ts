@@ -63,6 +63,7 @@ export const collectionsTexts = {
   "notesDb.yes": ["是", "是", "Yes"],
   "notesDb.no": ["否", "否", "No"],
   "notesDb.anyValue": ["任意", "任意", "anything"],
+  "notesDb.deletedOption": ["已删除的选项", "已刪除的選項", "deleted option"],
   "notesDb.layout": ["布局", "版面", "Layout"],
   "notesDb.boardGroup": ["看板列", "看板欄", "Columns by"],
   "notesDb.group": ["分组", "分組", "Group by"],

@@ -51,6 +51,11 @@ export const tasksTexts = {
     "重複任務已全部完成 {{progress}}",
     "Repeating task finished {{progress}}",
   ],
+  "tasks.seriesEnded": [
+    "“{{title}}”已结束，不再重复",
+    "「{{title}}」已結束，不再重複",
+    "“{{title}}” has ended and won’t repeat.",
+  ],
   "tasks.repeatMissed": ["错过了：{{days}}", "錯過了：{{days}}", "Missed: {{days}}"],
   "tasks.bulkMovedToday": [
     "已将 {{count}} 个任务改到今天",
