@@ -503,15 +503,45 @@ export const serverAccount = ({ db }: Store, word: string): string => {
 }
 
 /**
- * Remembers the versions that users take over, since these disappear from the table of conflicts.
- * Must be called before anybody writes.
+ * Remembers the versions that users take over, since these disappear from the table of conflicts, and the
+ * texts that a device has set aside for another one of its own. Must be called before anybody writes.
  */
-export const rememberTakenVersions = (database: string): void => {
+export const watchVersions = (database: string): void => {
   const db = new Database(database)
   db.exec(`CREATE TABLE taken_versions (row_id TEXT);
     CREATE TRIGGER version_taken AFTER DELETE ON conflicts
-    BEGIN INSERT INTO taken_versions VALUES (old.row_id); END`)
+    BEGIN INSERT INTO taken_versions VALUES (old.row_id); END;
+    CREATE TABLE own_conflicts (row_id TEXT, content TEXT);
+    CREATE TRIGGER own_conflict AFTER INSERT ON conflicts
+    WHEN new.changes ->> 'content' IS NOT NULL AND EXISTS (SELECT 1 FROM row_writers
+      WHERE row_id = new.row_id AND client_id = new.client_id AND other_id IS NULL)
+    BEGIN INSERT INTO own_conflicts VALUES (new.row_id, new.changes ->> 'content'); END`)
   db.close()
+}
+
+/** Both tabs of a device write for one person, so what they write in a line must stay there. */
+export const ownConflicts = ({ db }: Store): string[] =>
+  db
+    .prepare<[], string>(
+      "SELECT DISTINCT row_id || ', which only this device has written: ' || content FROM own_conflicts",
+    )
+    .pluck()
+    .all()
+    .map(text => `A device's text was set aside in ${text}`)
+
+/** All texts that the server shows or could show again without a user's doing. */
+export const serverText = (database: string): string => {
+  const db = new Database(database, { readonly: true })
+  const text = textIn(db, [...living, ...setAside])
+  db.close()
+  return text
+}
+
+/** Words that had been gone before a device crashed. */
+export const dugUpWords = ({ db }: Store, lives: WordLives): string[] => {
+  const there = new Set(wordsIn(textIn(db, living)))
+  const isImported = (word: string) => word.startsWith(`‹${importAuthor}.`)
+  return [...lives.buried()].filter(word => there.has(word) && !isImported(word))
 }
 
 /**

@@ -16,7 +16,7 @@ import { taskActions } from "./taskActions.ts"
 import { templateActions } from "./templateActions.ts"
 import { sitDown, type User } from "./user.ts"
 import { type WordLives, wordsIn } from "./wordLives.ts"
-import { type UserAction, writingActions } from "./writingActions.ts"
+import { placeOf, type UserAction, writeOnIn, writingActions } from "./writingActions.ts"
 
 /**
  * A browser with one or two tabs. Its users write while connections, pages, the disk and the server
@@ -24,6 +24,8 @@ import { type UserAction, writingActions } from "./writingActions.ts"
  */
 export interface Device {
   readonly users: readonly User[]
+  /** All texts that this device could still send or show. */
+  heldText(): string
   /** Writes and causes failures until the given time. */
   live(untilMs: number): Promise<void>
   /** Runs the action between the random ones. */
@@ -64,6 +66,8 @@ interface DeviceOptions {
   readonly delayMs: number
   /** The device of which this one is a copy. */
   readonly original?: Device
+  /** Called before the whole device crashes. */
+  readonly beforeCrash: () => void
   /** The names of the actions and failures to leave out. */
   readonly without: ReadonlySet<string>
 }
@@ -119,6 +123,8 @@ const patienceMs = 2000
 /** The same for actions that the round asks for. */
 const longPatienceMs = 5000
 const calmMs = 60_000
+/** How much of local storage a crash may take. */
+const longestLossMs = 10_000
 
 interface UnfinishedLine {
   readonly id: string
@@ -155,7 +161,7 @@ const startPage = async ({ data }: TestClient) => {
 
 export const openTorturedDevice = async (options: DeviceOptions): Promise<Device> => {
   const { name, server, account, random, lives, faults, refusals, written } = options
-  const { delayMs, without } = options
+  const { delayMs, without, beforeCrash } = options
   const users: User[] = []
   /** Functions that end the waiting for an action when its page is closed. */
   const leavers = new Map<User, Set<() => void>>()
@@ -226,21 +232,42 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   const crash = async () => {
     const user = random.pick(users)
     user.crash()
-    endPage(user, "kill")
+    endPage(user, page => page.kill())
     await pause(random.below(300))
+  }
+  /** The whole browser ends, and brings back a local storage that is some seconds old. */
+  const crashBrowser = async () => {
+    beforeCrash()
+    const storedAt = Date.now() - random.below(longestLossMs)
+    for (const user of [...users]) {
+      user.crash()
+      endPage(user, page => page.crash(storedAt))
+    }
+  }
+  /** Writes in one tab, and at once goes on in the same line in the other one. */
+  const switchTab = async () => {
+    const [first, second] = random.next() < 0.5 ? users : users.toReversed()
+    const place = first && placeOf(first)
+    if (!place || !second || place.part !== "notes") return
+    const { objectId, id } = place
+    await actOnce(second, ({ data }) => data.openNote(objectId))
+    await actOnce(first, user => writeOnIn(user, objectId, id), 0)
+    if (random.next() < 0.7) first.client.lookAway()
+    await pause(random.below(600))
+    if (!second.isGone) await actOnce(second, user => writeOnIn(user, objectId, id), 0)
   }
   const closeTab = async () => {
     const user = random.pick(users)
     user.tellUnsaved("closes the tab")
-    endPage(user, "closeTab")
+    endPage(user, page => page.closeTab())
     await pause(random.below(300))
   }
-  const endPage = (user: User, how: "kill" | "closeTab") => {
+  const endPage = (user: User, end: (page: TestClient) => void) => {
     lives.report(`${user.name} is gone`)
     users.splice(users.indexOf(user), 1)
     user.isGone = true
-    user.client[how]()
-    for (const end of leavers.get(user) ?? []) end()
+    end(user.client)
+    for (const leave of leavers.get(user) ?? []) leave()
     leavers.delete(user)
   }
   /** Also ends when the page is closed, as the work of a dead page never does. */
@@ -294,6 +321,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     [loseAnswer, 2],
     [fillDisk, 1],
     [crash, 3],
+    [crashBrowser, 2],
     [closeTab, 3],
     [openTab, 3],
   ]
@@ -341,13 +369,30 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   client.network.slowDown(delayMs)
   await takeSeat(client)
 
+  const storedText = () => read([...receivedTexts, "SELECT data FROM local_uploaded"]).join("\n")
+
   return {
     users,
+    heldText: () => {
+      const screens = users.flatMap(({ data }) => {
+        const { objects, trees } = data.outlineStore.getState()
+        return [
+          ...objects.values(),
+          ...[...trees.values()].flatMap(({ blocks }) => [...blocks.values()]),
+        ]
+      })
+      const storage = client.data.safeLocalStorage()!
+      const stored = Array.from({ length: storage.length }, (_, at) =>
+        storage.getItem(storage.key(at)!),
+      )
+      return [storedText(), JSON.stringify(screens), ...stored].join("\n")
+    },
     live: async untilMs => {
       while (Date.now() < untilMs) {
         if (!users.length) await openPage()
         if (!isOnline && random.below(20) === 0) await goOnline()
         else if (isOnline && random.below(12) === 0) await pick(accidents)()
+        else if (users.length > 1 && random.below(4) === 0) await switchTab()
         else await Promise.all(users.map(user => actOnce(user)))
         await pause(random.below(100))
       }
@@ -355,7 +400,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     act: async action => {
       if (users.length) await actOnce(random.pick(users), action, longPatienceMs)
     },
-    storedText: () => read([...receivedTexts, "SELECT data FROM local_uploaded"]).join("\n"),
+    storedText,
     receivedText: () => read(receivedTexts).join("\n"),
     storedLines: () => read(["SELECT id || content || ifnull(props, '') FROM blocks"]),
     storedFiles: () => {
@@ -367,7 +412,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       await opening
       for (const user of [...users]) {
         user.tellUnsaved("closes the tab")
-        endPage(user, "closeTab")
+        endPage(user, page => page.closeTab())
       }
       lives.report(`${name} is copied`)
       return client.copy(copyOptions).finally(() => {
@@ -393,7 +438,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       return [...running.values()].map(what => `${what} has not ended after ${calmMs / 1000} s`)
     },
     close: async () => {
-      for (const user of [...users]) endPage(user, "kill")
+      for (const user of [...users]) endPage(user, page => page.kill())
       await client.close()
     },
   }

@@ -399,6 +399,7 @@ const goBack: UserAction = async user => {
     // A home note without any text has no earlier versions.
     if (!points.length) return
     const { at } = random.pick(points)
+    lives.dig()
     lives.report(`${user.name} goes back to ${at} in ${short(objectId)}`)
     await data.restoreHistoryPoint(objectId, at)
   })
@@ -411,6 +412,7 @@ const takeOtherVersion: UserAction = async user => {
   await unlessRefused(user, async () => {
     const conflicts = await data.loadConflicts(objectId)
     if (!conflicts.length) return
+    lives.dig()
     lives.report(`${user.name} takes another version of a text in ${short(objectId)}`)
     await data.keepConflictVersion(objectId, random.pick(conflicts))
   })

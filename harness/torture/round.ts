@@ -7,6 +7,7 @@ import {
   brokenRows,
   brokenTrees,
   disagreement,
+  dugUpWords,
   failedPackages,
   filesOnlyOnServer,
   latestVersion,
@@ -14,11 +15,13 @@ import {
   missingFiles,
   onlyOnServer,
   orphans,
-  rememberTakenVersions,
+  ownConflicts,
   returnedWords,
   serverAccount,
+  serverText,
   settledPlaces,
   unrecordedRefusals,
+  watchVersions,
 } from "./checks.ts"
 import { type Device, openTorturedDevice, type Refusal } from "./device.ts"
 import { moveIn } from "./movingIn.ts"
@@ -62,7 +65,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
   const devices: Device[] = []
   const server = await startTestServer({ place: "own process" })
   try {
-    rememberTakenVersions(server.database)
+    watchVersions(server.database)
     const account = await createAccount(server, `torture ${seed}`)
     const open = async (index: number, original?: Device) => {
       const device = await openTorturedDevice({
@@ -75,6 +78,10 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
         refusals,
         written,
         delayMs: random.below(slowestMs + 1),
+        beforeCrash: () => {
+          const held = devices.map(each => each.heldText())
+          lives.bury([serverText(server.database), ...held].join("\n"))
+        },
         ...(original && { original }),
         without,
       })
@@ -136,6 +143,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       )
       const how = keepsMemory ? "and goes on as before" : `and is ${clockBehindMs} ms behind`
       lives.report(`the server has the data of the copy ${how}`)
+      lives.dig()
       wasRestored = true
       // The records of these refusals were lost with the server.
       refusals.length = 0
@@ -178,6 +186,11 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       ...(await missingFiles(store, users, lostFiles)),
       ...brokenTrees(users),
       ...unrecordedRefusals(store, refusals),
+      ...ownConflicts(store),
+      ...dugUpWords(store, lives).map(
+        word =>
+          `${word} came back after a crash. ${lives.account(word)}\n${serverAccount(store, word)}`,
+      ),
       ...[...returned.keys()].map(
         word =>
           `${word} came back or stands twice. ${lives.account(word)}\n${serverAccount(store, word)}`,

@@ -161,6 +161,7 @@ export const sitDown = (
       return step()
     } finally {
       isActing = false
+      lives.dig(changed.keys())
       for (const [word, { before, left, place }] of takeChanges()) {
         const event = `${name} ${what}: ${place}`
         // A line that was moved on another device may be in two notes, and the open one counts.

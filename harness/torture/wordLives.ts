@@ -24,6 +24,13 @@ export interface WordLives {
   takeCopy(word: string, author: string): void
   /** The words may be missing, since the page was closed before it had saved them. */
   loseUnsaved(words: Iterable<string>, event: string): void
+  /**
+   * The words that are in none of these texts are gone for good, unless a user brings them back.
+   */
+  bury(texts: string): void
+  /** A user brings words back. Without words, it may be any of them. */
+  dig(words?: Iterable<string>): void
+  buried(): Iterable<string>
   /** All words that must exist somewhere. */
   expected(): string[]
   account(word: string): string
@@ -47,6 +54,7 @@ export const createWordLives = (): WordLives => {
   const start = Date.now()
   const lives = new Map<string, Life>()
   const reports: string[] = []
+  const buried = new Set<string>()
   let count = 0
 
   const timed = (event: string) =>
@@ -84,13 +92,25 @@ export const createWordLives = (): WordLives => {
     tell,
     report: event => reports.push(timed(event)),
     letGo: stopExpecting,
-    expect: setExpected(true),
+    expect: (words, event) => {
+      const told = [...words]
+      setExpected(true)(told, event)
+      for (const word of told) buried.delete(word)
+    },
     takeCopy: (word, author) => {
       const takers = lives.get(word)?.takers.add(author)
       if (takers && takers.size > 1)
         stopExpecting([word], `was taken by ${[...takers].join(" and ")}`)
     },
     loseUnsaved: stopExpecting,
+    bury: texts => {
+      const there = new Set(wordsIn(texts))
+      for (const word of lives.keys()) if (!there.has(word)) buried.add(word)
+    },
+    dig: (words = [...buried]) => {
+      for (const word of words) buried.delete(word)
+    },
+    buried: () => buried,
     expected: () => [...lives].flatMap(([word, { isExpected }]) => (isExpected ? [word] : [])),
     account: word => {
       const events = eventsOf(word)

@@ -75,6 +75,19 @@ const typeWord = (user: User) => {
   )
 }
 
+/** Writes on in the line of another tab. */
+export const writeOnIn = async (user: User, objectId: string, id: string) => {
+  const block = stateOf(user).trees.get(objectId)?.blocks.get(id)
+  if (!block || tableCellsOf(block)) return
+  user.write("types in the line of the other tab", word =>
+    dispatch(
+      user,
+      { type: "setContent", id, content: withWord(block.content, word) },
+      { objectId },
+    ),
+  )
+}
+
 const fillCell = (user: User, id: string, cells: TableCells, pane: string) => {
   const { random } = user
   const [row, column] = [random.below(cells.length), random.below(cells[0]!.length)]
@@ -266,7 +279,9 @@ const takeStep = (user: User, what: string, direction: "undo" | "redo") => {
   let isLate = false
   const onTaken = ({ changes }: HistoryEntry) => {
     const words = wordsIn(JSON.stringify(changes))
-    if (isLate) user.lives.letGo(words, `${user.name} ${what}, late`)
+    if (!isLate) return
+    user.lives.letGo(words, `${user.name} ${what}, late`)
+    user.lives.dig(words)
   }
   user.act(what, () => user.data[direction]({ onTaken }), "ownText")
   isLate = true

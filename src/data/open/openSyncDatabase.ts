@@ -97,6 +97,7 @@ const clearSyncedData = async (...ownTables: string[]) => {
     "local_uploaded",
     "local_deletions",
     "local_own_words",
+    "local_texts",
     ...ownTables,
   ]
   await runStatements(tables.map(table => `DELETE FROM ${table}`))

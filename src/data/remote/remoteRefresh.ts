@@ -9,6 +9,7 @@ import { defaultTemplates } from "../objects/templateChoice.ts"
 import { loadOfficialTemplates, loadRedirects, runLayoutHooks } from "../open/openWorkspace.ts"
 import { isStorageLost } from "../store/lostStorage.ts"
 import { findMissingRefBlocks, refreshRefBlocks } from "../store/refBlocks.ts"
+import { hasUnfinishedWrites, otherPageOfWrite } from "../store/writeJournal.ts"
 import { refreshRetryMs, syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import { syncStatusStore } from "../sync/syncStatusStore.ts"
 import { onCaretFree } from "./busyCaret.ts"
@@ -124,6 +125,11 @@ export const startRemoteRefresh = (): void => {
     { onChange: ({ changedTables }) => requestRefresh(changedTables) },
     { tables: watchedTables, throttleMs },
   )
+  // The user may come from the other tab, and at once write on in the same line.
+  globalThis.addEventListener?.("storage", ({ key, newValue }) => {
+    const page = key && newValue === null ? otherPageOfWrite(key) : null
+    if (page && !hasUnfinishedWrites(page)) requestRefresh(["blocks"])
+  })
   // When a note's body becomes complete, no table may change any more.
   syncDatabase.registerListener({
     statusChanged: () => {

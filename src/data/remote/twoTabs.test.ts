@@ -4,6 +4,7 @@ import { pause } from "#shared/lib/pause.ts"
 import {
   createNote,
   line,
+  linesOf,
   openOn,
   settle,
   shows,
@@ -67,14 +68,44 @@ test("two tabs follow each other, offline too, and keep what both write", async 
   for (const tab of tabs) await tab.data.flushSaves()
   for (const tab of tabs) await tab.goOnline()
 
-  await waitUntil(() => conflictsOf(server.store!, note).length, "the conflict")
   for (const tab of tabs) {
-    await shows(tab, note, "offline", "from the left")
+    await shows(tab, note, "offline", "from the left from the right")
     await waitUntil(() => stateOf(tab).objects.get(note)?.properties.icon, "the icon")
     expect(stateOf(tab).objects.get(note)?.title).toBe("Plans")
     await waitUntil(() => stateOf(tab).favorites.length === 2, "both favourites")
   }
-  expect(JSON.stringify(conflictsOf(server.store!, note))).toContain("from the right")
+  expect(conflictsOf(server.store!, note)).toEqual([])
+})
+
+test("who goes to another tab and writes on there has all words in the line", async () => {
+  const { left, right, other } = await openTabs("Ada Two")
+  const tabs = [left, right]
+  const note = await createNote(left, "Plan", line("one"), line("1"), line("a"))
+  await openOn([...tabs, other], note)
+  const [one, number, letter] = topBlocks(left, note) as [string, string, string]
+
+  // The other tab shows the words before the user gets there.
+  write(left, note, one, "one two")
+  left.lookAway()
+  await pause(150)
+  expect(linesOf(right, note)).toEqual(["one two", "1", "a"])
+
+  // It doesn't yet, since the user is too quick or the device too slow.
+  write(left, note, number, "1 2")
+  left.lookAway()
+  for (const text of ["1 3", "1 3 4"]) {
+    write(right, note, number, text)
+    await right.data.flushSaves()
+  }
+  // The server may have answered for the first words before the others are saved.
+  write(left, note, letter, "a b")
+  const saving = left.data.flushSaves()
+  write(right, note, letter, "a c")
+  await saving
+  await waitUntil(async () => (await left.data.pendingChangeCount()) === 0, "the upload")
+  await settle(right)
+  for (const tab of [...tabs, other]) await shows(tab, note, "one two", "1 2 3 4", "a b c")
+  expect(conflictsOf(server.store!, note)).toEqual([])
 })
 
 test("a note that one tab has no more use for stays up to date in the other", async () => {

@@ -78,6 +78,8 @@ export const watchTreeChanges = (): void => {
     setPageHidden(false)
   })
   globalThis.addEventListener?.("beforeunload", holdPage)
+  // The user may go to another tab and write on there.
+  globalThis.addEventListener?.("blur", () => void flushSaves())
   globalThis.document?.addEventListener("visibilitychange", () => {
     if (document.visibilityState !== "visible") return
     setPageHidden(false)

@@ -51,6 +51,9 @@ export const metaStatements = [
   `CREATE TABLE IF NOT EXISTS local_pages
     (seq INTEGER PRIMARY KEY, page TEXT NOT NULL UNIQUE, done INTEGER NOT NULL)`,
   "DELETE FROM local_pages WHERE seq < (SELECT max(seq) FROM local_pages) - 1000",
+  // The last texts that were written here, by the ids of their lines.
+  "CREATE TABLE IF NOT EXISTS local_texts (id TEXT PRIMARY KEY, content TEXT)",
+  "DELETE FROM local_texts WHERE rowid < (SELECT max(rowid) FROM local_texts) - 1000",
   // Words that were written in a line which another device had begun, with the line to which they
   // moved and their last text there.
   `CREATE TABLE IF NOT EXISTS local_own_words (own_id TEXT PRIMARY KEY, line_id TEXT NOT NULL,

@@ -6,10 +6,13 @@
 import type { LockContext } from "@powersync/common"
 import { mergeRow, sameColumn, type TextColumn, textColumns } from "#exchange/mergeRow.ts"
 import type { BlockRow } from "#exchange/rowMappers.ts"
+import { joinEdits } from "#model/content/joinEdits.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
 import { currentSpaceId } from "../sync/syncDatabase.ts"
 import { blockDataColumns, sameBlockRow } from "./blockVersions.ts"
 import { correctEditBases, type EditBase, type OvertakenEdit, queueEdit } from "./editBases.ts"
 import { idList, inIds, readBlockRows } from "./rowReads.ts"
+import { findWrittenHere } from "./writtenTexts.ts"
 
 /** What one write does to the blocks of some objects. */
 export interface BlockWrites {
@@ -23,6 +26,8 @@ interface UnseenChange {
   readonly seen: BlockRow
   /** Absent when the row has left the device. */
   readonly stored: BlockRow | undefined
+  /** Whether the stored text was written on this device, in another tab. */
+  readonly isWrittenHere: boolean
 }
 
 const emptyLine: Pick<BlockRow, TextColumn> = { kind: "text", content: "[]", props: null }
@@ -41,14 +46,40 @@ export const findUnseenChanges = async (
   const seen = [...seenBefore, ...added.map(unseenBlock)]
   const rows = await readBlockRows(`b.id ${inIds}`, [idList(seen.map(({ id }) => id))], tx)
   const storedById = new Map(rows.map(row => [row.id, row]))
+  const changed = seen.filter(row => {
+    const stored = storedById.get(row.id)
+    // A block that another object has under this id is moved here, and has no unseen change.
+    if (!known.has(row.id) && stored?.object_id !== row.object_id) return false
+    return !sameBlockRow(stored, row)
+  })
+  const here = await findWrittenHere(
+    tx,
+    changed.flatMap(({ id }) => storedById.get(id) ?? []),
+  )
   return new Map(
-    seen.flatMap(row => {
-      const stored = storedById.get(row.id)
-      // A block that another object has under this id is moved here, and has no unseen change.
-      if (!known.has(row.id) && stored?.object_id !== row.object_id) return []
-      return sameBlockRow(stored, row) ? [] : [[row.id, { seen: row, stored }] as const]
+    changed.map(row => {
+      const { id } = row
+      return [id, { seen: row, stored: storedById.get(id), isWrittenHere: here.has(id) }]
     }),
   )
+}
+
+const contentOf = ({ content }: BlockRow) => readStoredContent(content)
+
+/**
+ * If the user has written both texts, in two tabs that didn't show each other's yet, the line gets both of
+ * them.
+ */
+const keepBothTexts = (
+  merged: ReturnType<typeof mergeRow<BlockRow>>,
+  seen: BlockRow,
+  stored: BlockRow,
+  edited: BlockRow,
+): typeof merged => {
+  const { content, ...aside } = merged.aside
+  if (content === undefined || "kind" in aside || "props" in aside) return merged
+  const joined = joinEdits(contentOf(seen), contentOf(stored), contentOf(edited))
+  return { row: { ...merged.row, content: JSON.stringify(joined) }, aside }
 }
 
 /** An edited block as it is written. */
@@ -65,7 +96,9 @@ export const keepUnseenChange = (
 ): WrittenBlock => {
   if (!change) return { row: edited, over: [] }
   if (!change.stored) return { row: edited, over: blockDataColumns }
-  const { row, aside } = mergeRow<BlockRow>(change.seen, dataOf(change.stored), edited)
+  const { seen, stored, isWrittenHere } = change
+  const merged = mergeRow<BlockRow>(seen, dataOf(stored), edited)
+  const { row, aside } = isWrittenHere ? keepBothTexts(merged, seen, stored, edited) : merged
   return { row, over: Object.keys(aside) }
 }
 
@@ -135,13 +168,15 @@ const lateEdit = (
   edited: BlockRow,
   seen: BlockRow | undefined,
   stored: BlockRow | undefined,
+  isWrittenHere: boolean,
 ): Outcome => {
   if (!seen) return stored ? {} : { written: edited }
   if (!stored) {
     const isEdited = revivingColumns.some(name => !sameColumn(name, seen[name], edited[name]))
     return isEdited ? { written: edited, base: seen } : {}
   }
-  const { row, aside } = mergeRow<BlockRow>(seen, dataOf(edited), stored)
+  const merged = mergeRow<BlockRow>(seen, dataOf(edited), stored)
+  const { row, aside } = isWrittenHere ? keepBothTexts(merged, seen, stored, edited) : merged
   const lost = textColumns.filter(column => column in aside)
   const valuesOf = (version: BlockRow) =>
     Object.fromEntries(lost.map(column => [column, version[column]]))
@@ -161,7 +196,10 @@ export const lateBlockWrites = async (
   const ids = [...upserts.map(({ id }) => id), ...objects.flatMap(({ deletes }) => deletes)]
   const rows = await readBlockRows(`b.id ${inIds}`, [idList(ids)], tx)
   const [storedById, seenById] = [rows, seen].map(each => new Map(each.map(row => [row.id, row])))
-  const outcomes = upserts.map(row => lateEdit(row, seenById!.get(row.id), storedById!.get(row.id)))
+  const here = await findWrittenHere(tx, rows)
+  const outcomes = upserts.map(row =>
+    lateEdit(row, seenById!.get(row.id), storedById!.get(row.id), here.has(row.id)),
+  )
   /** Whether the text of the deleted block is still the one that the user saw. */
   const isAsSeen = (id: string) => {
     const [row, stored] = [seenById!.get(id), storedById!.get(id)]

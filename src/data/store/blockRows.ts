@@ -23,6 +23,7 @@ import { queueOvertaken } from "./editBases.ts"
 import { redirectToOwnLines } from "./ownLines.ts"
 import { takeTurn, type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows, readRedirects } from "./rowReads.ts"
+import { rememberTexts } from "./writtenTexts.ts"
 
 // Reading
 
@@ -268,6 +269,12 @@ const writeBlocks = async (
   const blocks = upserts.map(row => keepUnseenChange(row, unseen.get(row.id)))
   const rows = blocks.map(({ row }) => row)
   if (rows.length > 0) await upsertBlocks(tx, rows)
+  // Other tabs may still show the text from before.
+  const before = new Map(seen?.map(({ id, content }) => [id, content]))
+  await rememberTexts(
+    tx,
+    rows.filter(({ id, content }) => (before.get(id) ?? content) !== content),
+  )
   for (const { objectId, deletes } of objects) {
     if (deletes.length === 0) continue
     // Only blocks that are still in this object are deleted, not those that moved to another one

@@ -196,11 +196,18 @@ export const recordWrite = (
   }
 }
 
+const storedKeys = (): string[] => {
+  const storage = safeLocalStorage()
+  return Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
+}
+
+export const hasUnfinishedWrites = (page: string): boolean =>
+  storedKeys().some(key => otherPageOfWrite(key) === page)
+
 /** The writes that other pages of this user have recorded, in the order of their requests. */
 export const unfinishedWrites = (): UnfinishedWrite[] => {
   const storage = safeLocalStorage()
-  const keys = Array.from({ length: storage?.length ?? 0 }, (_, index) => storage?.key(index) ?? "")
-  const writes = keys.flatMap(key => {
+  const writes = storedKeys().flatMap(key => {
     const page = otherPageOfWrite(key)
     if (page === null) return []
     const record = parseJsonText(storage?.getItem(key) ?? null)

@@ -1,0 +1,36 @@
+/**
+ * Remembers the last texts that this device has written into its lines. A text that a page hasn't shown yet
+ * is either one of these, from another tab, or somebody else's.
+ */
+import type { LockContext } from "@powersync/common"
+import { sameColumn } from "#exchange/mergeRow.ts"
+import type { BlockRow } from "#exchange/rowMappers.ts"
+import { idList, inIds } from "./rowReads.ts"
+
+export const rememberTexts = async (
+  tx: LockContext,
+  rows: readonly Pick<BlockRow, "id" | "content">[],
+): Promise<void> => {
+  if (!rows.length) return
+  await tx.execute(
+    `INSERT OR REPLACE INTO local_texts (id, content)
+    SELECT value ->> 0, value ->> 1 FROM json_each(?)`,
+    [JSON.stringify(rows.map(({ id, content }) => [id, content]))],
+  )
+}
+
+/** The lines among these whose text this device has written. */
+export const findWrittenHere = async (
+  tx: LockContext,
+  rows: readonly BlockRow[],
+): Promise<ReadonlySet<string>> => {
+  if (!rows.length) return new Set()
+  const written = await tx.getAll<Pick<BlockRow, "id" | "content">>(
+    `SELECT id, content FROM local_texts WHERE id ${inIds}`,
+    [idList(rows.map(({ id }) => id))],
+  )
+  const texts = new Map(written.map(({ id, content }) => [id, content]))
+  const isHere = ({ id, content }: BlockRow) =>
+    texts.has(id) && sameColumn("content", texts.get(id), content)
+  return new Set(rows.filter(isHere).map(({ id }) => id))
+}
