@@ -4,7 +4,8 @@
  * them.
  */
 import { sendFiles } from "#data/assets/sendFiles.ts"
-import { assetUploadStore, pendingAssets } from "#data/assets/uploadState.ts"
+import { pendingAssets } from "#data/assets/uploadList.ts"
+import { assetUploadStore } from "#data/assets/uploadState.ts"
 import { sendEdits } from "#data/saving/saveNow.ts"
 import { queuedSql } from "#data/store/dataStore.ts"
 import { queueLackingFiles } from "#data/sync/restoredServer.ts"
@@ -38,7 +39,7 @@ const longestEditsMs = 60_000
 const filesHere = (): readonly string[] => {
   const { uploads } = assetUploadStore.getState()
   const failed = [...uploads].flatMap(([id, { state }]) => (state === "failed" ? [id] : []))
-  return [...new Set([...pendingAssets.read().map(({ id }) => id), ...failed])]
+  return [...new Set([...pendingAssets().map(({ id }) => id), ...failed])]
 }
 
 const findUnsent = async (edits: boolean): Promise<UnsentParts> => {

@@ -1,10 +1,10 @@
 import { markKeptCopy, signOutRequest } from "#data/account/account.ts"
 import { hasMetProxyLimit } from "#data/api/proxyLimit.ts"
 import { isImporting } from "#data/assets/importFiles.ts"
-import { pendingAssetCount, refusedAssetCount } from "#data/assets/uploadState.ts"
+import { pendingAssetCount, refusedAssetCount } from "#data/assets/uploadList.ts"
 import { resetSyncDatabase } from "#data/open/openSyncDatabase.ts"
 import { saveNow } from "#data/saving/saveNow.ts"
-import { countLostRows, lastOpToTell } from "#data/sync/restoredServer.ts"
+import { countLostRows, lastOpToTell, queueLackingFiles } from "#data/sync/restoredServer.ts"
 import { syncDatabase } from "#data/sync/syncDatabase.ts"
 import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -55,6 +55,12 @@ const unsentAfterMoment = async (): Promise<number> => {
   return pending
 }
 
+/**
+ * Signing out deletes the files of this device, so the server is asked for those that it lacks. If it can't be
+ * reached, nobody can sign out anyway.
+ */
+export const askForLackingFiles = (): Promise<void> => queueLackingFiles().catch(() => {})
+
 const keepCopyAfterSignOut = (pending: number): SignOutResult => {
   markKeptCopy()
   tell("access.keptCopy")
@@ -90,6 +96,7 @@ const signOutHere = async (reload: boolean): Promise<SignOutResult> => {
   setState({ mergeBusy: true })
   let countLost: (() => Promise<number>) | null = null
   try {
+    await askForLackingFiles()
     const pending = await unsentAfterMoment()
     // If a proxy refuses the uploads, waiting doesn't help. The changes then stay on the device.
     if (pending > 0 && !hasMetProxyLimit()) {

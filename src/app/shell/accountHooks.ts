@@ -5,18 +5,23 @@
 import { markKeptCopy } from "#data/account/account.ts"
 import { canDatabaseServeAccount } from "#data/account/accountSwitch.ts"
 import { isImporting } from "#data/assets/importFiles.ts"
-import { pendingAssetCount, refusedAssetCount } from "#data/assets/uploadState.ts"
+import { refusedAssetCount } from "#data/assets/uploadList.ts"
 import { databaseProbe, resetSyncDatabase } from "#data/open/openSyncDatabase.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isEditorPageLive, saveForClose } from "../session/saveBeforeLeaving.ts"
-import { pendingCount, requestSignOut, type SignOutResult } from "../session/signOut.ts"
+import {
+  askForLackingFiles,
+  pendingCount,
+  requestSignOut,
+  type SignOutResult,
+} from "../session/signOut.ts"
 
 /** Whether this page has blocked all edits for a sign-out. */
 let isPrepared = false
 
 const countStored = async (): Promise<number> => {
   await databaseProbe.init()
-  return (await databaseProbe.queued()) + pendingAssetCount()
+  return databaseProbe.queued()
 }
 
 let countLost = async () => 0
@@ -45,7 +50,7 @@ const keepCopy = (pending: number): SignOutResult => {
 export const accountHooks = {
   /** Whether this account could open the notes of the device without anyone losing something. */
   canUseAccount: (userId: unknown): Promise<boolean> =>
-    canDatabaseServeAccount(databaseProbe, userId, pendingAssetCount),
+    canDatabaseServeAccount(databaseProbe, userId),
 
   saveForClose,
 
@@ -56,6 +61,7 @@ export const accountHooks = {
       // Blocks edits, as during a merge.
       outlineStore.setState({ mergeBusy: true })
       isPrepared = true
+      await askForLackingFiles()
     }
     const pending = await countAtSignOut()
     if (pending > 0) cancelSignOut()

@@ -1,7 +1,7 @@
 /** Reports the state of saving and syncing to the native shell, and writes to the shell's log. */
 import type { SyncStatus } from "@powersync/common"
 import { isSessionExpired } from "#data/account/session.ts"
-import { pendingAssetCount } from "#data/assets/uploadState.ts"
+import { pendingAssetCount } from "#data/assets/uploadList.ts"
 import { isBrowserOnline } from "#data/sync/browserOnline.ts"
 import { pendingChangeCount, syncDatabase } from "#data/sync/syncDatabase.ts"
 import { syncStatusStore } from "#data/sync/syncStatusStore.ts"

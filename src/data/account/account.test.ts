@@ -110,18 +110,17 @@ test("unsent changes of an owner known only to the database hold the open", asyn
   expect(accountSwitchStore.getState().held).toBeNull()
 })
 
-test("queued files count as unsent, and discarding them forgets the owner", async () => {
+test("unsent changes hold the switch, and discarding them forgets the owner", async () => {
   setCurrentAccount(me)
   rememberDbOwner("bob")
   expect(readDbOwner()).toBeNull()
   rememberDbOwner("ann")
-  localStorage.setItem("plenk-os:pending-assets", '[{"id":"a","mime":"image/png"},{"id":1}]')
   serverAnswers(200, { state: "known" })
-  const opening = holdAccountSwitch("ann", "bob", async () => 0)
+  const opening = holdAccountSwitch("ann", "bob", async () => 1)
   await vi.waitFor(() =>
     expect(accountSwitchStore.getState().held).toMatchObject({ owner: ann, pending: 1 }),
   )
-  await releaseAccountSwitch(() => localStorage.removeItem("plenk-os:pending-assets"))
+  await releaseAccountSwitch(() => {})
   await opening
   expect(readDbOwner()).toBeNull()
 })
@@ -146,5 +145,5 @@ test.each([
     hasSpacesTable: async () => tables === "all",
     hasSpace: async () => hasSpace,
   }
-  expect(await canDatabaseServeAccount(probe, "ann", () => 0)).toBe(expected)
+  expect(await canDatabaseServeAccount(probe, "ann")).toBe(expected)
 })

@@ -5,7 +5,6 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { createListeners } from "#shared/lib/listeners.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { apiFetch } from "../api/apiClient.ts"
-import { pendingAssetCount, refusedAssetCount } from "../assets/uploadState.ts"
 import { onStoredElsewhere, storedJson, writeCookie } from "../prefs/localValues.ts"
 import { type AccountUser, accountLabel, currentAccount } from "./account.ts"
 
@@ -138,7 +137,7 @@ export const holdAccountSwitch = async (
   let isLost = false
   try {
     isLost = ownerId !== "" && (await askForOwner(ownerId)) === "lost"
-    pending = (await countPending()) + pendingAssetCount() + refusedAssetCount()
+    pending = await countPending()
   } catch {}
   const record = readDbOwner()
   // Local storage may have lost the owner while the database still names one.
@@ -200,7 +199,6 @@ export interface DatabaseProbe {
 export const canDatabaseServeAccount = async (
   probe: DatabaseProbe,
   userId: unknown,
-  countQueuedAssets: () => number,
 ): Promise<boolean> => {
   if (typeof userId !== "string" || !userId) return false
   try {
@@ -209,7 +207,7 @@ export const canDatabaseServeAccount = async (
     const owner = hasMeta ? await probe.owner() : null
     if (owner) return owner === userId
     const isNew = (await probe.hasSpacesTable()) ? !(await probe.hasSpace()) : !hasMeta
-    return isNew && (await probe.queued()) === 0 && countQueuedAssets() === 0
+    return isNew && (await probe.queued()) === 0
   } catch {
     return false
   }

@@ -8,7 +8,7 @@ import { isAssetId } from "#model/links/mediaFiles.ts"
 import { apiFetch, plainFetch, ServerBusyError } from "../api/apiClient.ts"
 import { queueAssetUpload } from "./assetUploads.ts"
 import { openDirectory } from "./fileDirectories.ts"
-import { pendingAssets, refusedAssets } from "./uploadState.ts"
+import { pendingAssets, readUploadList, refusedAssets } from "./uploadList.ts"
 
 /** Stress tests with generated notes keep their files in a directory of their own. */
 const assetDirectory = () => {
@@ -34,7 +34,7 @@ export const storeAsset = async (
   const known = await directory.read(id).catch(() => null)
   const isWhole = known?.size === content.size && (await sha256Hex(known)) === id
   if (!isWhole) await directory.write(id, content)
-  if (upload) queueAssetUpload(id, content.type)
+  if (upload) await queueAssetUpload(id, content.type)
   return id
 }
 
@@ -94,11 +94,12 @@ const exportDirectory = () => openDirectory("plenk-os-exports")
  * as another tab may have added them just now. Never fails, since nothing depends on it.
  */
 export const removeLocalFiles = async (): Promise<void> => {
+  await readUploadList()
   for (const open of [assetDirectory, exportDirectory]) {
     try {
       const directory = await open()
       for (const name of await directory.list()) {
-        const unsent = [...pendingAssets.read(), ...refusedAssets.read()]
+        const unsent = [...pendingAssets(), ...refusedAssets()]
         if (!unsent.some(({ id }) => id === name)) await directory.remove(name).catch(() => {})
       }
     } catch {}

@@ -1,10 +1,13 @@
+import { Schema } from "@powersync/common"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import { openMemoryDatabase } from "../../../harness/nodeDatabase.ts"
 import { createAccount, openClient, type TestClient } from "../../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 import { json, type Reply } from "../../../server/http/reply.ts"
+import { setDatabaseFactory } from "../sync/syncDatabase.ts"
 import { queueAssetUpload, startAssetUploads } from "./assetUploads.ts"
-import { pendingAssetCount } from "./uploadState.ts"
+import { pendingAssetCount } from "./uploadList.ts"
 
 let server: TestServer
 let phone: TestClient
@@ -70,9 +73,10 @@ test("an upload that breaks off goes on, also in the next page", async () => {
   await lost
   await waitUntil(() => stateOf(phone, id) === "waiting", "the end of the attempt")
   expect(stateOf(phone, next)).toBe("waiting")
-  phone.kill()
+  // Local storage has never heard of the files.
+  phone.crash(0)
   phone = await phone.reopen()
-  expect(phone.data.pendingAssetCount()).toBe(2)
+  expect(await phone.data.countListedAssets()).toBe(2)
   phone.data.startAssetUploads(phone.data.readLocalAsset)
   await uploaded(phone)
   expect([await textOn(laptop, id), await textOn(laptop, next)]).toEqual(["first", "second"])
@@ -109,7 +113,7 @@ test("a busy server is given time, and the file waits at the head of the queue",
   spoiled.set("/complete", () => ({ ...json({}, 429), headers: { "Retry-After": "1" } }))
   const id = await phone.data.storeAsset(picture("patient"))
   await waitUntil(() => stateOf(phone, id) === "waiting", "the first attempt to end")
-  expect(phone.data.pendingAssets.read()).toEqual([{ id, mime: "image/png" }])
+  expect(phone.data.pendingAssets()).toMatchObject([{ id, mime: "image/png" }])
   spoiled.clear()
   phone.data.retryFailedUploads()
   await uploaded(phone)
@@ -133,6 +137,8 @@ test("a file that is added while the browser takes back the lock of the tabs is 
   vi.stubGlobal("navigator", { locks: { request } })
   vi.stubGlobal("fetch", async () => Response.json({ exists: true }))
   try {
+    const options = { schema: new Schema([]), folder: "", name: "files" }
+    setDatabaseFactory(() => openMemoryDatabase(options).database)
     startAssetUploads(async id => new File([id], id))
     queueAssetUpload("first", "image/png")
     await waitUntil(() => afterUploads.length === 0 && pendingAssetCount() === 0, "the uploads")

@@ -4,17 +4,18 @@ import { reporter } from "#shared/lib/reporter.ts"
 import { isSessionExpired, markSessionExpired } from "../account/session.ts"
 import { apiFetch, putWithProgress, ServerBusyError } from "../api/apiClient.ts"
 import { tellProxyLimit } from "../api/proxyLimit.ts"
-import { onStoredElsewhere } from "../prefs/localValues.ts"
 import { isBrowserOnline, onBrowserNetwork } from "../sync/browserOnline.ts"
-import { syncDatabase } from "../sync/syncDatabase.ts"
+import { syncDatabase, watchTable } from "../sync/syncDatabase.ts"
 import {
-  assetUploadStore,
+  listAssets,
   type PendingAsset,
   pendingAssets,
-  pendingAssetsKey,
+  readUploadList,
+  refuseAsset,
   refusedAssets,
-  setAssetUpload,
-} from "./uploadState.ts"
+  unlistAssets,
+} from "./uploadList.ts"
+import { assetUploadStore, setAssetUpload } from "./uploadState.ts"
 
 /** The server refuses this file for good, however often it is sent. */
 class AssetApiError extends Error {
@@ -41,49 +42,45 @@ let retryTimer: ReturnType<typeof setTimeout> | undefined
 
 const waiting = { state: "waiting", progress: 0 } as const
 
-const isQueued = (id: string) => pendingAssets.read().some(asset => asset.id === id)
+const isQueued = (id: string) => pendingAssets().some(asset => asset.id === id)
 
-const forgetRefusal = (ids: ReadonlySet<string>) => {
-  const refused = refusedAssets.read()
-  const remaining = refused.filter(({ id }) => !ids.has(id))
-  if (remaining.length < refused.length) refusedAssets.write(remaining)
-}
-
-const enqueue = (assets: readonly PendingAsset[]) => {
-  forgetRefusal(new Set(assets.map(({ id }) => id)))
-  const queued = pendingAssets.read()
-  const known = new Set(queued.map(({ id }) => id))
-  const added = assets.filter(({ id }) => !known.has(id))
-  if (added.length) pendingAssets.write([...queued, ...added])
-}
-
-/** The type of the files may be unknown, since views find it in the bytes. */
-export const queueAssetUploads = (ids: readonly string[], mime = unknownMime): void => {
-  enqueue(ids.map(id => ({ id, mime })))
+/**
+ * The type of the files may be unknown, since views find it in the bytes. Resolves once the database knows of
+ * them.
+ */
+export const queueAssetUploads = (ids: readonly string[], mime = unknownMime): Promise<void> => {
+  const listing = listAssets(ids.map(id => ({ id, mime })))
   for (const id of ids) {
     if (assetUploadStore.getState().uploads.get(id)?.state !== "uploading") {
       setAssetUpload(id, waiting)
     }
   }
   void runAssetUploads()
+  return listing
 }
 
-export const queueAssetUpload = (id: string, mime: string): void =>
+export const queueAssetUpload = (id: string, mime: string): Promise<void> =>
   queueAssetUploads([id], mime || undefined)
 
 /** Begins to upload the queued files, and goes on whenever the network returns. */
 export const startAssetUploads = (reader: AssetReader): void => {
   if (readFile) return
   readFile = reader
-  // Refused files are tried again, as the limit that they exceeded may have been raised.
-  enqueue(refusedAssets.read())
-  const { uploads } = assetUploadStore.getState()
-  for (const { id } of pendingAssets.read()) if (!uploads.has(id)) setAssetUpload(id, waiting)
   onBrowserNetwork("online", () => void runAssetUploads())
   // Takes over the files that another tab has queued, since that tab may be closed too early.
-  onStoredElsewhere(pendingAssetsKey, () => {
-    if (!running && pendingAssets.read().length) retryTimer ??= setTimeout(retryLater, retryMs)
+  watchTable("local_files", async () => {
+    await readUploadList()
+    if (!running && pendingAssets().length) retryTimer ??= setTimeout(retryLater, retryMs)
   })
+  void runListed()
+}
+
+const runListed = async () => {
+  await readUploadList()
+  // Refused files are tried again, as the limit that they exceeded may have been raised.
+  void listAssets(refusedAssets())
+  const { uploads } = assetUploadStore.getState()
+  for (const { id } of pendingAssets()) if (!uploads.has(id)) setAssetUpload(id, waiting)
   void runAssetUploads()
 }
 
@@ -92,12 +89,12 @@ export const startAssetUploads = (reader: AssetReader): void => {
  * repeats the refused uploads.
  */
 export const retryFailedUploads = (): void => {
-  enqueue(refusedAssets.read())
+  void listAssets(refusedAssets())
   retryQueued()
 }
 
 const retryQueued = () => {
-  const refused = new Set(refusedAssets.read().map(({ id }) => id))
+  const refused = new Set(refusedAssets().map(({ id }) => id))
   for (const [id, { state }] of assetUploadStore.getState().uploads) {
     if (state === "failed" && !refused.has(id)) setAssetUpload(id, waiting)
   }
@@ -105,9 +102,9 @@ const retryQueued = () => {
 }
 
 /** Forgets all uploads of an account whose changes the user gives up. */
-export const clearAssetUploads = (): void => {
-  pendingAssets.write([])
-  refusedAssets.write([])
+export const clearAssetUploads = async (): Promise<void> => {
+  await readUploadList()
+  await unlistAssets([...pendingAssets(), ...refusedAssets()].map(({ id }) => id))
   assetUploadStore.setState({ uploads: new Map() })
 }
 
@@ -126,7 +123,7 @@ const runAssetUploads = async (): Promise<void> => {
     running = false
   }
   // Files that were queued after the last look at the queue.
-  if (retryTimer === undefined && pendingAssets.read().length) void runAssetUploads()
+  if (retryTimer === undefined && pendingAssets().length) void runAssetUploads()
 }
 
 /**
@@ -137,7 +134,9 @@ const inOneTab = (work: () => Promise<void>): Promise<void> =>
   navigator.locks ? navigator.locks.request("plenk-os:asset-uploads", work) : work()
 
 const uploadQueued = async (): Promise<void> => {
-  for (let asset = pendingAssets.read()[0]; asset; asset = pendingAssets.read()[0]) {
+  // The tab that has just ended may have sent some of them.
+  await readUploadList()
+  for (let asset = pendingAssets()[0]; asset; asset = pendingAssets()[0]) {
     if (!(await uploadNext(asset))) {
       retryTimer = setTimeout(retryLater, retryMs)
       return
@@ -174,9 +173,10 @@ const uploadNext = async (asset: PendingAsset): Promise<boolean> => {
     setAssetUpload(id, hasTime ? waiting : { state: "failed", progress: 0, isTooLarge })
     if (!isRefused) return false
     if (isTooLarge) tellProxyLimit()
-    refusedAssets.write([...refusedAssets.read(), asset])
+    await refuseAsset(asset)
+    return true
   }
-  pendingAssets.write(pendingAssets.read().filter(each => each.id !== id))
+  await unlistAssets([id])
   return true
 }
 

@@ -19,7 +19,7 @@ import { openNodeDirectory } from "../../../harness/nodeFiles.ts"
 import { MemoryStorage } from "../../../harness/pageGlobals.ts"
 import { setDirectoryOpener } from "./fileDirectories.ts"
 import { type InsertTarget, importFiles, mediaInsertStore, mediaTarget } from "./importFiles.ts"
-import { pendingAssets } from "./uploadState.ts"
+import { pendingAssets, unlistAssets } from "./uploadList.ts"
 
 const { getState, setState } = outlineStore
 
@@ -38,6 +38,7 @@ beforeEach(async () => {
 })
 
 afterEach(async () => {
+  await unlistAssets(pendingAssets().map(({ id }) => id))
   vi.unstubAllGlobals()
   await rm(device, { recursive: true })
 })
@@ -76,7 +77,7 @@ test.each<[string, File, boolean, string | null, string | null]>([
   const [first] = inserted()
   expect(first ? `${first.kind} ${first.props?.mime}` : null).toBe(block)
   expect(code()).toBe(error)
-  expect(pendingAssets.read()).toHaveLength(block ? 1 : 0)
+  expect(pendingAssets()).toHaveLength(block ? 1 : 0)
 })
 
 test("batches come in the order given, and one bad file doesn't keep the others out", async () => {

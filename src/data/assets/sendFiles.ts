@@ -1,6 +1,7 @@
 /** Sends the waiting files for a caller that can't go on without them, such as a sign-out. */
 import { pause } from "#shared/lib/pause.ts"
-import { assetUploadStore, pendingAssets } from "./uploadState.ts"
+import { pendingAssets } from "./uploadList.ts"
+import { assetUploadStore } from "./uploadState.ts"
 
 /** If no file gets any further for this long, the rest is given up. */
 const longestStandstillMs = 40_000
@@ -11,9 +12,10 @@ const longestStandstillMs = 40_000
  */
 const countUnsent = (): number => {
   const { uploads } = assetUploadStore.getState()
-  return pendingAssets
-    .read()
-    .reduce((remaining, { id }) => remaining + 1 - 0.9 * (uploads.get(id)?.progress ?? 0), 0)
+  return pendingAssets().reduce(
+    (remaining, { id }) => remaining + 1 - 0.9 * (uploads.get(id)?.progress ?? 0),
+    0,
+  )
 }
 
 /**

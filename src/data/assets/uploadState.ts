@@ -1,48 +1,5 @@
+/** The uploads of files as this page shows them. */
 import { createStateStore } from "#model/store/stateStore.ts"
-import { isRecord } from "#shared/lib/isRecord.ts"
-import { storedJson } from "../prefs/localValues.ts"
-
-/** A file that the server doesn't have yet. */
-export interface PendingAsset {
-  readonly id: string
-  readonly mime: string
-}
-
-export const pendingAssetsKey = "plenk-os:pending-assets"
-
-const restoreAssets = (value: unknown): PendingAsset[] =>
-  Array.isArray(value)
-    ? value.flatMap(entry =>
-        isRecord(entry) && typeof entry.id === "string" && typeof entry.mime === "string"
-          ? [{ id: entry.id, mime: entry.mime }]
-          : [],
-      )
-    : []
-
-const storedAssets = (key: string) => {
-  const stored = storedJson(key, restoreAssets)
-  /** The list while local storage can't take it; it is then lost with the page. */
-  let unstored: readonly PendingAsset[] | null = null
-  return {
-    read: (): readonly PendingAsset[] => unstored ?? stored.read(),
-    write: (assets: readonly PendingAsset[]): void => {
-      unstored = stored.write([...assets]) ? null : assets
-    },
-  }
-}
-
-/** The files to upload, oldest first. All tabs share the queue. */
-export const pendingAssets = storedAssets(pendingAssetsKey)
-
-export const pendingAssetCount = (): number => pendingAssets.read().length
-
-/**
- * Files that the server or a proxy has refused. They delay neither other uploads nor a sign-out,
- * but this device may have their only copy.
- */
-export const refusedAssets = storedAssets("plenk-os:refused-assets")
-
-export const refusedAssetCount = (): number => refusedAssets.read().length
 
 export interface AssetUpload {
   readonly state: "waiting" | "uploading" | "failed"

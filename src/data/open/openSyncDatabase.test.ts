@@ -178,8 +178,7 @@ test("a new version brings back what a restored server has lost", async () => {
 test("a database serves its owner, and after the sign-out nobody finds anything of theirs", async () => {
   page = await openClient(server, ada)
   const { data } = page
-  const serves = (userId: string) =>
-    data.canDatabaseServeAccount(data.databaseProbe, userId, () => 0)
+  const serves = (userId: string) => data.canDatabaseServeAccount(data.databaseProbe, userId)
   expect([await serves(ada.id), await serves("someone else")]).toEqual([true, false])
 
   data.addNotices([{ code: "cloud.renamed", params: { v0: "A private title" }, at: Date.now() }])

@@ -11,6 +11,7 @@ import {
   tellNotesLeave,
 } from "../account/accountSwitch.ts"
 import { removeLocalFiles } from "../assets/assetFiles.ts"
+import { countListedAssets } from "../assets/uploadList.ts"
 import {
   followTogether,
   subscribeBody,
@@ -35,7 +36,7 @@ import {
   reconnectFirstSync,
   updateFirstSync,
 } from "../sync/firstSync.ts"
-import { askForLostRows } from "../sync/restoredServer.ts"
+import { askForLostRows, forgetKnownFiles } from "../sync/restoredServer.ts"
 import { pendingChangeCount, syncDatabase } from "../sync/syncDatabase.ts"
 import { retryUploadNow } from "../sync/uploadBackoff.ts"
 import {
@@ -232,6 +233,9 @@ const readStoredState = async (userId: string): Promise<StoredState> => {
   return { meta, isNew: meta.size === 0, owner: meta.get("user_id"), hasTables }
 }
 
+/** How many changes and files only this device has. */
+const countUnsent = async () => (await pendingChangeCount()) + (await countListedAssets())
+
 const removeOwnersFiles = () => Promise.all([removeLocalFiles(), removeEarlierFiles()])
 
 /**
@@ -240,7 +244,7 @@ const removeOwnersFiles = () => Promise.all([removeLocalFiles(), removeEarlierFi
  */
 const leaveToNext = async ({ isNew, owner, hasTables }: StoredState, userId: string) => {
   const countPending = async () =>
-    isNew ? 0 : (await pendingChangeCount()) + (await askForLostRows(syncDatabase))
+    isNew ? 0 : (await countUnsent()) + (await askForLostRows(syncDatabase))
   await holdAccountSwitch(owner ?? "", userId, countPending)
   tellNotesLeave()
   if (owner) await removeOwnersFiles()
@@ -283,6 +287,7 @@ const restoreDamaged = async (): Promise<boolean> => {
     await insertFound(tx, found)
     await nameOwner(tx, found.owner)
   })
+  forgetKnownFiles()
   await followTogether(latestNotes(found))
   return true
 }
@@ -349,7 +354,7 @@ export const databaseProbe: DatabaseProbe = {
     const sql = "SELECT value FROM local_meta WHERE key = 'user_id'"
     return (await syncDatabase.getOptional<{ value: string }>(sql))?.value
   },
-  queued: pendingChangeCount,
+  queued: countUnsent,
   hasSpacesTable: () => hasTable("spaces"),
   hasSpace: () => finds("SELECT 1 FROM spaces LIMIT 1"),
 }

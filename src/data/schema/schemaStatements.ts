@@ -51,6 +51,8 @@ export const metaStatements = [
   `CREATE TABLE IF NOT EXISTS local_pages
     (seq INTEGER PRIMARY KEY, page TEXT NOT NULL UNIQUE, done INTEGER NOT NULL)`,
   "DELETE FROM local_pages WHERE seq < (SELECT max(seq) FROM local_pages) - 1000",
+  // The files that the server doesn't have yet.
+  "CREATE TABLE IF NOT EXISTS local_files (id TEXT PRIMARY KEY, mime TEXT NOT NULL, refused INTEGER NOT NULL)",
   // The last texts that were written here, by the ids of their lines.
   "CREATE TABLE IF NOT EXISTS local_texts (id TEXT PRIMARY KEY, content TEXT)",
   "DELETE FROM local_texts WHERE rowid < (SELECT max(rowid) FROM local_texts) - 1000",

@@ -293,6 +293,9 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
 /** The last start of the server after which it had all files of this device. */
 const settledStart = storedText("plenk-os:files-known-to")
 
+/** For a device that may have lost its list of files to send. The next connection asks for them. */
+export const forgetKnownFiles = settledStart.remove
+
 const idsAtOnce = 1000
 
 const askForMissing = async (ids: readonly string[]): Promise<string[]> => {
