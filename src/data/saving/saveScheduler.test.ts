@@ -166,23 +166,15 @@ test("after a failure the rest is still to be written", async () => {
   expect(saveState()).toBe("saved")
 })
 
-test("a page is held only while nothing else has what was typed", async () => {
+test("a page is held while what was typed can't be written, although local storage takes it", async () => {
   const leave = () => !page.dispatchEvent(new Event("beforeunload", { cancelable: true }))
-  let isFull = false
-  vi.stubGlobal("localStorage", {
-    setItem: () => {
-      if (isFull) throw new Error("quota")
-    },
-    getItem: () => "noted",
-    removeItem: () => {},
-  })
+  vi.stubGlobal("localStorage", new MemoryStorage())
+  write("x", "x1")
+  expect(leave()).toBe(false)
   beforeWrite = () => {
     throw new Error("disk full")
   }
-  write("x", "x1")
   await flushSaves()
-  expect(leave()).toBe(false)
-  isFull = true
   expect(leave()).toBe(true)
   beforeWrite = () => {}
   await flushSaves()

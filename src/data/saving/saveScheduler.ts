@@ -21,7 +21,7 @@ import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { explainFailedWrite, isStorageLost } from "../store/lostStorage.ts"
+import { explainFailedWrite, hasLostStorage, isStorageLost } from "../store/lostStorage.ts"
 import {
   areTooMany,
   areWritesRecorded,
@@ -112,13 +112,13 @@ const saveBeforeEnd = (): void => {
 }
 
 /**
- * Asks the user before the page closes if its edits are neither written nor recorded. In Firefox a
- * full disk leaves no room in local storage either.
+ * Asks the user before the page closes if its edits can't be written. On a full disk, local storage only
+ * seems to take their records: Firefox has them in memory, and no later page gets them.
  */
 const holdPage = (event: Event): void => {
-  if (hasEnded || savingOf(outlineStore.getState()) !== "error") return
+  if (hasEnded || savingOf(outlineStore.getState()) !== "error" || !hasUnsavedWork()) return
   recordWaiting()
-  if (!areWritesRecorded()) event.preventDefault()
+  if (!hasLostStorage() || !areWritesRecorded()) event.preventDefault()
 }
 
 interface WaitingRecord {

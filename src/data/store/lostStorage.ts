@@ -66,6 +66,9 @@ const messages = {
 
 let loss: DatabaseLoss | null = null
 
+/** Whether this page already knows that it has lost its database. */
+export const hasLostStorage = (): boolean => loss !== null
+
 /**
  * Whether the page has lost its database. A message then offers to reload the page. Asks the database
  * itself only after a failure, since that takes longer.
