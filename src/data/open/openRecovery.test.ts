@@ -114,6 +114,7 @@ test.each([
   ["unsupported", { ...timedOut, capabilities: { opfs: false, webLocks: true } }],
   ["unsupported", { ...plain, message: "CreateSyncAccessHandle is missing" }],
   ["storageFull", { ...plain, name: "UnknownError", message: "database or Disk is full" }],
+  ["storageFull", { ...plain, name: "UnknownError", message: "Unknown failure" }],
   ["storageBlocked", { ...plain, name: "UnknownError" }],
   ["busy", { ...plain, name: "NoModificationAllowedError" }],
   ["background", { ...timedOut, hidden: true, otherTabsOpen: 1 }],

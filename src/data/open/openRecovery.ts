@@ -69,8 +69,11 @@ const kindRules: readonly (readonly [OpenFailureKind, (facts: OpenFailureFacts) 
   ],
   [
     "storageFull",
+    // If the disk was full, Firefox knows only an "unknown failure" until it is started anew, also when there
+    // is room again.
     ({ name, message }) =>
-      name === "QuotaExceededError" || /quota|disk is full|SQLITE_FULL/i.test(message),
+      name === "QuotaExceededError" ||
+      /quota|disk is full|SQLITE_FULL|unknown failure/i.test(message),
   ],
   [
     "storageBlocked",

@@ -182,9 +182,9 @@ export const failuresTexts = {
     "This device is out of space",
   ],
   "openDbFailed.storageFull.body": [
-    "请腾出一些空间再重试。笔记都还在。",
-    "請騰出一些空間再重試。筆記都還在。",
-    "Free some space, then try again. Your notes are still here.",
+    "请腾出一些空间再重试。如果空间足够，请重启浏览器。笔记都还在。",
+    "請騰出一些空間再重試。如果空間足夠，請重新啟動瀏覽器。筆記都還在。",
+    "Free some space, then try again. If there is room already, restart the browser. Your notes are still here.",
   ],
   "openDbFailed.storageFull.titleApp": [
     "设备的存储空间满了",
