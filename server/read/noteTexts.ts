@@ -1,8 +1,8 @@
 import { linkLabel, type TitleOf } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
+import { type SearchableText, searchableText } from "#model/find/lineSearch.ts"
 import { blockSearchText, hasMediaName, namedMediaKinds } from "#model/links/mediaFiles.ts"
-import { searchKey, withoutAccents } from "#model/titles/titleKeys.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import type { Account } from "../accounts/accounts.ts"
@@ -23,16 +23,15 @@ export const mediaProps = (kind: SqlValue | undefined, props: SqlValue | undefin
   hasMediaName(kind) ? parseJsonText(textOf(props)) : null
 
 /** The searchable text of a block. */
-export interface BlockText {
+export interface BlockText extends SearchableText {
   readonly id: string
-  /** Doesn't have the titles of linked notes. */
-  readonly text: string
-  /** The text without accents, if it had any. */
-  readonly plain?: string
+}
+
+interface KeptText extends BlockText {
   /**
    * The text with the titles of linked notes, which can change at any time. Undefined without such titles.
    */
-  readonly textWithTitles?: (titleOf: TitleOf) => string
+  readonly withTitles?: (titleOf: TitleOf) => BlockText
 }
 
 /**
@@ -40,19 +39,20 @@ export interface BlockText {
  * search needs it.
  */
 const textWithTitles = (
+  id: string,
   content: InlineContent,
   read: (titleOf: TitleOf) => string,
-): BlockText["textWithTitles"] => {
+): KeptText["withTitles"] => {
   const ids = content.flatMap(node =>
     node.type === "wikiLink" && !linkLabel(node.attrs) ? [node.attrs.id] : [],
   )
   if (ids.length === 0) return undefined
   let titles: readonly (string | undefined)[] | undefined
-  let text = ""
+  let text: BlockText | undefined
   return titleOf => {
-    if (!titles || ids.some((id, at) => titleOf(id) !== titles![at])) {
+    if (!text || ids.some((target, at) => titleOf(target) !== titles?.[at])) {
       titles = ids.map(titleOf)
-      text = searchKey(read(titleOf))
+      text = { id, ...searchableText(read(titleOf)) }
     }
     return text
   }
@@ -65,16 +65,14 @@ interface StoredText {
   readonly props: string | null
 }
 
-const toText = ({ id, content, kind, props }: StoredText): BlockText[] => {
+const toText = ({ id, content, kind, props }: StoredText): KeptText[] => {
   const nodes = readContent(content)
   const settings = mediaProps(kind, props)
   const read = (titleOf?: TitleOf) => blockSearchText(nodes, kind, settings, titleOf)
-  const text = searchKey(read())
-  const withTitles = textWithTitles(nodes, read)
-  if (withTitles) return [{ id, text, textWithTitles: withTitles }]
-  if (!text) return []
-  const plain = withoutAccents(text)
-  return [plain === text ? { id, text } : { id, text, plain }]
+  const text = searchableText(read())
+  const withTitles = textWithTitles(id, nodes, read)
+  if (withTitles) return [{ id, ...text, withTitles }]
+  return text.text ? [{ id, ...text }] : []
 }
 
 /**
@@ -85,8 +83,8 @@ const toText = ({ id, content, kind, props }: StoredText): BlockText[] => {
 const limits = { ofAccount: 40_000_000, ofAll: 120_000_000, ofNote: 1_000_000, ofPiece: 200_000 }
 
 /** The memory for a text, in characters, with some for its objects and for the version with titles. */
-const sizeOf = ({ text, plain = "", textWithTitles: withTitles }: BlockText): number =>
-  (withTitles ? 4 : 1) * text.length + plain.length + 100
+const sizeOf = ({ text, plain, withTitles }: KeptText): number =>
+  (withTitles ? 4 : 1) * text.length + (plain === text ? 0 : plain.length) + 100
 
 /** The notes of one account that are in memory. */
 interface Holding {
@@ -95,7 +93,7 @@ interface Holding {
 }
 
 interface Kept {
-  readonly texts: readonly BlockText[]
+  readonly texts: readonly KeptText[]
   readonly size: number
   readonly holding: Holding
 }
@@ -146,7 +144,7 @@ const cacheOf = perStore(store => {
      * Keeps the texts of a note, unless the account already has as much as it may. Drops the texts of
      * other accounts when all together take too much.
      */
-    keep: (accountId: string, objectId: string, texts: readonly BlockText[]): void => {
+    keep: (accountId: string, objectId: string, texts: readonly KeptText[]): void => {
       const holding = holdingOf(accountId)
       const size = texts.reduce((sum, text) => sum + sizeOf(text), 100)
       if (holding.size + size > limits.ofAccount) return
@@ -194,7 +192,7 @@ const statements = perStore(({ db }) => {
 export function* textsOf(
   { store, account }: Reader,
   objectId: string,
-): Generator<readonly BlockText[]> {
+): Generator<readonly KeptText[]> {
   const cache = cacheOf(store)
   const known = cache.get(objectId)
   if (known) {
@@ -208,7 +206,7 @@ export function* textsOf(
     yield texts
     return
   }
-  let piece: BlockText[] = []
+  let piece: KeptText[] = []
   let size = 0
   let ids = sql.idsBefore.all(objectId, Number.MAX_SAFE_INTEGER)
   while (ids.length > 0) {
@@ -251,7 +249,7 @@ const readAhead = async (reader: Reader): Promise<void> => {
     await takeBreak()
     if (!store.db.open) return
     const [texts = []] = textsOf(reader, id)
-    for (const { textWithTitles: read } of texts) read?.(titleOf)
+    for (const { withTitles } of texts) withTitles?.(titleOf)
     if (!cacheOf(store).get(id)) return
   }
 }

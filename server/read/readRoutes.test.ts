@@ -185,6 +185,22 @@ test("the words together come first, then the last edited notes, none of which f
   })
 })
 
+test("whole words come first, and words may stand in different lines and the title", async () => {
+  const apart = writeNote("Night animals", ["a moth", "the bat", "more"])
+  const whole = writeNote("Old", ["A moth, a bat"])
+  const parts = writeNote("New", ["batch of moths"])
+  const { rows } = await ask("search", { query: "moth bat", limit: 24 })
+  expect(textsOf({ rows })).toEqual(["A moth, a bat", "batch of moths", "the bat", "a moth"])
+  const { groups } = await ask("search-groups", { query: "moth bat" })
+  expect(groups).toEqual([
+    { object_id: parts.id, n: 1, closeness: 1 },
+    { object_id: whole.id, n: 1, closeness: 0 },
+    { object_id: apart.id, n: 2, closeness: 2 },
+  ])
+  const within = { query: "animals bat", objectIds: [apart.id], perNote: 50 }
+  expect(textsOf(await ask("search-in", within))).toEqual(["the bat"])
+})
+
 test("only live notes of the account are found", async () => {
   const at = new Date().toISOString()
   writeNote("Trashed", ["secret"], { deleted_at: at })
@@ -237,14 +253,14 @@ test("searches follow edits, moves and deletes", async () => {
   const to = writeNote("To", [])
   const [id = ""] = from.blocks
   const groups = async (query: string) => (await ask("search-groups", { query })).groups
-  expect(await groups("first")).toEqual([{ object_id: from.id, n: 1 }])
+  expect(await groups("first")).toMatchObject([{ object_id: from.id, n: 1 }])
 
   writeBlock(from.id, "second words", { id })
   expect(await groups("first")).toEqual([])
-  expect(await groups("second")).toEqual([{ object_id: from.id, n: 1 }])
+  expect(await groups("second")).toMatchObject([{ object_id: from.id, n: 1 }])
 
   writeBlock(to.id, "second words", { id })
-  expect(await groups("second")).toEqual([{ object_id: to.id, n: 1 }])
+  expect(await groups("second")).toMatchObject([{ object_id: to.id, n: 1 }])
 
   writeBlock(to.id, "second words", { id, deleted_at: new Date().toISOString() })
   expect(await groups("second")).toEqual([])

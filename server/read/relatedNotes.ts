@@ -1,3 +1,4 @@
+import { beginsSpaced } from "#model/find/wordBounds.ts"
 import { classIds, datedKeys, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
 import { searchKey } from "#model/titles/titleKeys.ts"
 import { createBreaks } from "../fairness/fairShares.ts"
@@ -5,7 +6,6 @@ import { perStore } from "../store/openStore.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { previewLines } from "./notePreviews.ts"
 import { textsOf } from "./noteTexts.ts"
-import { beginsSpaced } from "./unlinkedMentions.ts"
 
 interface RelatedAnswer {
   readonly status: "ready" | "too_short" | "not_applicable"

@@ -1,12 +1,20 @@
 import { syncedTables } from "#exchange/syncedTables.ts"
-import { collapseSpace, type TitleOf } from "#model/content/contentText.ts"
+import type { TitleOf } from "#model/content/contentText.ts"
+import {
+  createLineSearch,
+  type FoundLines,
+  type LineCloseness,
+  type LineSearch,
+  lastRank,
+  lineCloseness,
+} from "#model/find/lineSearch.ts"
 import { blockSearchText } from "#model/links/mediaFiles.ts"
-import { searchKey, withoutAccents } from "#model/titles/titleKeys.ts"
+import { firstOf } from "#shared/lib/firstOf.ts"
 import { createBreaks } from "../fairness/fairShares.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { type LiveNote, liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
-import { mediaProps, readContent, textsOf } from "./noteTexts.ts"
+import { type BlockText, mediaProps, readContent, textsOf } from "./noteTexts.ts"
 
 /** A matching block: its row, its text as people read it, and the title and class of its note. */
 export type BlockHit = Row & {
@@ -96,51 +104,22 @@ export const withAncestors = ({ store }: Reader, rows: readonly BlockHit[]): Hit
   return { rows, ancestors: rows.flatMap(ancestorsOf) }
 }
 
-/** In characters. The beginning of a paragraph is enough, and each word costs a look at all texts. */
-const longestPhrase = 200
-
-const phraseOf = (query: string): string =>
-  collapseSpace(searchKey(query)).slice(0, longestPhrase).trim()
-
-/**
- * The words of a query. A block matches if its text has all of them. The text includes the titles of
- * linked notes. Devices mark the matches by the same rule.
- */
-const wordsOf = (query: string): string[] =>
-  [...new Set(phraseOf(query).split(" "))].filter(word => word !== "")
-
-type FindHits = (
-  note: LiveNote,
-  words: readonly string[],
-  most: number,
-  isExact?: boolean,
-) => Promise<string[]>
-
-/**
- * Returns a function that finds the blocks of a note with all the words, the last changed first. Unless
- * `isExact`, accents don't matter.
- */
-const hitFinder = (reader: Reader, titleOf: TitleOf): FindHits => {
+/** Returns a function that finds the lines of a note for a query, the last changed first. */
+const hitFinder = (reader: Reader, search: LineSearch, titleOf: TitleOf) => {
   const takeBreak = createBreaks()
-  return async (note, wanted, most, isExact = false) => {
-    const hits: string[] = []
-    if (wanted.length === 0) return hits
-    const words = isExact ? wanted : wanted.map(withoutAccents)
+  return async (note: LiveNote): Promise<FoundLines<BlockText>> => {
+    const pieces: FoundLines<BlockText>[] = []
     for (const texts of textsOf(reader, note.id)) {
-      for (const block of texts) {
-        const withTitles = block.textWithTitles?.(titleOf)
-        const text = isExact
-          ? (withTitles ?? block.text)
-          : withTitles === undefined
-            ? (block.plain ?? block.text)
-            : withoutAccents(withTitles)
-        if (!words.every(word => text.includes(word))) continue
-        hits.push(block.id)
-        if (hits.length >= most) return hits
-      }
+      const lines = texts.map(text => text.withTitles?.(titleOf) ?? text)
+      pieces.push(search.find(lines, note.title))
       await takeBreak()
     }
-    return hits
+    const areApart = pieces.every(piece => piece.areApart)
+    const found = pieces.filter(piece => piece.areApart === areApart)
+    return {
+      lines: found.length === 1 ? found[0]!.lines : found.flatMap(piece => piece.lines),
+      areApart,
+    }
   }
 }
 
@@ -150,53 +129,53 @@ const hitFinder = (reader: Reader, titleOf: TitleOf): FindHits => {
  */
 const firstHits = 3
 
-/**
- * Finds blocks for a query. Blocks with the exact query come before those with its words, and recently
- * edited notes come first.
- */
+/** Finds lines for a query, the best first. Among equally good ones, recently edited notes come first. */
 export const searchBlocks = async (
   reader: Reader,
   query: string,
   limit: number,
 ): Promise<readonly BlockHit[]> => {
   const notes = await liveNotesOf(reader)
-  const hitsIn = hitFinder(reader, await titlesOf(notes))
-  const chosen = new Map<string, LiveNote>()
-  /** Adds up to `perNote` hits of each note. Returns the notes that may have more. */
-  const choose = async (
-    words: readonly string[],
-    among: readonly LiveNote[],
-    perNote: number,
-    isExact = true,
-  ) => {
-    const fuller: LiveNote[] = []
-    for (const note of among) {
-      if (chosen.size >= limit) break
-      const hits = await hitsIn(note, words, perNote, isExact)
-      for (const id of hits) chosen.set(id, note)
-      if (hits.length === perNote) fuller.push(note)
+  const search = createLineSearch(query)
+  const hitsIn = hitFinder(reader, search, await titlesOf(notes))
+  /** For each rank the first hits of every note, and behind them the others. */
+  const ranks = Array.from({ length: lastRank + 1 }, () => ({
+    first: [] as [string, LiveNote][],
+    others: [] as [string, LiveNote][],
+  }))
+  for (const note of notes) {
+    if (ranks[0]!.first.length >= limit) break
+    const counts = ranks.map(() => 0)
+    const { lines, areApart } = await hitsIn(note)
+    for (const line of lines) {
+      const rank = areApart ? lastRank : search.rankOf(line)
+      const { first, others } = ranks[rank]!
+      const list = counts[rank]!++ < firstHits ? first : others
+      if (list.length < limit) list.push([line.id, note])
     }
-    return fuller
   }
-  const words = wordsOf(query)
-  const phrase = phraseOf(query)
-  if (phrase.includes(" ")) await choose([phrase], notes, firstHits)
-  await choose(words, await choose(words, notes, firstHits), limit)
-  await choose(words, await choose(words, notes, firstHits, false), limit, false)
-  return readHits(reader, [...chosen].slice(0, limit))
+  const hits = ranks.flatMap(({ first, others }) => [...first, ...others])
+  return readHits(reader, hits.slice(0, limit))
 }
 
-export const countHits = async (
-  reader: Reader,
-  query: string,
-): Promise<{ object_id: string; n: number }[]> => {
-  const words = wordsOf(query)
+export interface NoteHits {
+  readonly object_id: string
+  readonly n: number
+  /** Of the best hit. */
+  readonly closeness: LineCloseness
+}
+
+export const countHits = async (reader: Reader, query: string): Promise<NoteHits[]> => {
   const notes = await liveNotesOf(reader)
-  const hitsIn = hitFinder(reader, await titlesOf(notes))
-  const counts: { object_id: string; n: number }[] = []
+  const search = createLineSearch(query)
+  const hitsIn = hitFinder(reader, search, await titlesOf(notes))
+  const counts: NoteHits[] = []
   for (const note of notes) {
-    const { length: n } = await hitsIn(note, words, Infinity)
-    if (n > 0) counts.push({ object_id: note.id, n })
+    const { lines, areApart } = await hitsIn(note)
+    if (!lines.length) continue
+    const inOneLine = lines.some(search.isWhole) ? lineCloseness.words : lineCloseness.parts
+    const closeness = areApart ? lineCloseness.apart : inOneLine
+    counts.push({ object_id: note.id, n: lines.length, closeness })
   }
   return counts
 }
@@ -207,11 +186,17 @@ export const searchInNotes = async (
   query: string,
   perNote: number,
 ): Promise<HitsInContext> => {
-  const words = wordsOf(query)
-  const hitsIn = hitFinder(reader, await titlesOf(await liveNotesOf(reader)))
+  const search = createLineSearch(query)
+  const hitsIn = hitFinder(reader, search, await titlesOf(await liveNotesOf(reader)))
   const hits: [string, LiveNote][] = []
   for (const note of notes) {
-    for (const id of (await hitsIn(note, words, perNote)).slice(0, perNote)) hits.push([id, note])
+    const { lines, areApart } = await hitsIn(note)
+    const ranked = lines.map(line => ({
+      id: line.id,
+      rank: areApart ? lastRank : search.rankOf(line),
+    }))
+    const best = firstOf(ranked, perNote, (a, b) => a.rank - b.rank)
+    for (const { id } of best) hits.push([id, note])
   }
   return withAncestors(reader, readHits(reader, hits))
 }

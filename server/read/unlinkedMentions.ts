@@ -2,25 +2,12 @@ import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { collapseSpace } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { findInText } from "#model/find/findMatches.ts"
+import { isWithinWord } from "#model/find/wordBounds.ts"
 import { searchKey } from "#model/titles/titleKeys.ts"
 import { createBreaks } from "../fairness/fairShares.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { type BlockText, readContent, textsOf } from "./noteTexts.ts"
 import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./searchNotes.ts"
-
-/** Scripts without blanks between words. A word can begin at any character there. */
-const unspaced = ["Han", "Hiragana", "Katakana", "Hangul", "Thai", "Lao", "Khmer", "Myanmar"]
-
-const pattern = new RegExp(
-  `^(?!${unspaced.map(script => `\\p{Script=${script}}`).join("|")})[\\p{L}\\p{N}]`,
-  "u",
-)
-
-/** Whether the text begins with a letter or digit of a script that has blanks between words. */
-export const beginsSpaced = (text: string): boolean => pattern.test(text)
-
-const isWithinWord = (text: string, at: number): boolean =>
-  at > 0 && beginsSpaced(text[at - 1]!) && beginsSpaced(text.slice(at))
 
 /**
  * Whether the content has the name as plain text. Only the first occurrence counts, because that is the

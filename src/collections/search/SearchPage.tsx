@@ -181,13 +181,14 @@ export const SearchPage = () => {
   const found = query ? rankObjectsByTitle(liveObjects(), query, Number.POSITIVE_INFINITY) : []
   const { groups, failure, isLoading, retry } = useSearchGroups(query)
   const notes = groups
-    .flatMap(({ object_id, n }) => {
+    .flatMap(({ object_id, n, closeness = 0 }) => {
       const object = objects.get(object_id)
-      return object ? [{ object, n }] : []
+      return object ? [{ object, n, closeness }] : []
     })
     .sort(
       (a, b) =>
         (sort === "most" ? b.n - a.n : 0) ||
+        a.closeness - b.closeness ||
         b.object.lastUpdated - a.object.lastUpdated ||
         (a.object.id < b.object.id ? -1 : 1),
     )

@@ -10,9 +10,11 @@ import {
 import type { ServerHit } from "#data/api/readEndpoints.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { normalizePart, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
-import { textFinder } from "#model/find/searchTerms.ts"
+import { createLineSearch, searchableText } from "#model/find/lineSearch.ts"
+import { searchTerms } from "#model/find/searchTerms.ts"
 import { blockSearchText } from "#model/links/mediaFiles.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { plainKey } from "#model/titles/titleKeys.ts"
 
 export interface PaletteHit {
   readonly blockId: string
@@ -34,23 +36,18 @@ const mergeBlockHits = (
 const openNoteHits = (noteId: string, query: string): PaletteHit[] => {
   const { trees, objects } = outlineStore.getState()
   const titleOf = (id: string) => objects.get(id)?.title ?? ""
-  const isFound = textFinder(query)
-  return objectParts
-    .flatMap(part => {
-      const blocks = trees.get(treeKey(noteId, part))?.blocks.values() ?? []
-      return [...blocks].map(block => ({ block, part }))
-    })
-    .map(({ block, part }) => ({
-      time: block.lastUpdated,
-      hit: {
-        blockId: block.id,
-        objectId: noteId,
-        part,
-        text: blockSearchText(block.content, block.kind, block.props, titleOf),
-      },
-    }))
-    .filter(({ hit }) => hit.text && isFound(hit.text))
-    .sort((a, b) => b.time - a.time)
+  const search = createLineSearch(query)
+  const lines = objectParts.flatMap(part =>
+    [...(trees.get(treeKey(noteId, part))?.blocks.values() ?? [])].map(block => {
+      const text = blockSearchText(block.content, block.kind, block.props, titleOf)
+      const hit = { blockId: block.id, objectId: noteId, part, text }
+      return { ...searchableText(text), hit, time: block.lastUpdated }
+    }),
+  )
+  const found = search.find(lines, titleOf(noteId))
+  return found.lines
+    .map(line => ({ ...line, rank: found.areApart ? 0 : search.rankOf(line) }))
+    .sort((a, b) => a.rank - b.rank || b.time - a.time)
     .map(({ hit }) => hit)
 }
 
@@ -102,7 +99,8 @@ export const usePaletteBlockHits = (text: string): Pick<Found, "hits" | "failure
   const query = normalizeSearchQuery(text)
   if (!query) return nothing
   if (found.query === query) return found
-  // Until the new answer arrives, the old hits that still match are shown.
-  const isFound = textFinder(query)
-  return { hits: found.hits.filter(hit => isFound(hit.text)), failure: null }
+  // Until the new answer arrives, the old hits that may still match are shown.
+  const words = searchTerms(query).map(term => plainKey(term.text))
+  const mayMatch = ({ text }: PaletteHit) => words.some(word => plainKey(text).includes(word))
+  return { hits: found.hits.filter(mayMatch), failure: null }
 }

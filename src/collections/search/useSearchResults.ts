@@ -1,7 +1,7 @@
 /** Asks the server for full-text results, and drops answers to questions that are outdated. */
 import { useEffect, useRef, useState } from "react"
 import { type SearchFailure, searchFailureCode } from "#data/api/debouncedSearch.ts"
-import type { ServerHit } from "#data/api/readEndpoints.ts"
+import type { HitCount, ServerHit } from "#data/api/readEndpoints.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { groupHitRowsByObject, type HitRow } from "#shared/objectDisplay/ClampedHit.tsx"
@@ -19,7 +19,7 @@ const whenOnline = (run: () => void): (() => void) => {
 
 interface Groups {
   readonly query: string
-  readonly list: readonly { readonly object_id: string; readonly n: number }[]
+  readonly list: readonly HitCount[]
   readonly failure: SearchFailure | null
 }
 

@@ -1,5 +1,6 @@
 import { blockRowFromServer, type HitBlockRow, toJsonText } from "#exchange/rowMappers.ts"
 import { AppError } from "#model/errors/appError.ts"
+import type { LineCloseness } from "#model/find/lineSearch.ts"
 import { parseArticleUrl } from "#model/links/articles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { type ApiAnswer, apiFetch, apiRequest, isServerBusy } from "./apiClient.ts"
@@ -88,12 +89,16 @@ export const searchBlocks = async ({
   rows: hitsOf(await readEndpoint("search", { query, limit }, signal)),
 })
 
-/** How many hits each object has. */
-export const searchGroups = async (args: {
-  query: string
-}): Promise<{ groups: { object_id: string; n: number }[] }> => {
+/** How many hits a note has, and how close the best one is. Earlier servers don't say the latter. */
+export interface HitCount {
+  readonly object_id: string
+  readonly n: number
+  readonly closeness?: LineCloseness
+}
+
+export const searchGroups = async (args: { query: string }): Promise<{ groups: HitCount[] }> => {
   const { groups } = await readEndpoint("search-groups", args)
-  return { groups: records(groups) as unknown as { object_id: string; n: number }[] }
+  return { groups: records(groups) as unknown as HitCount[] }
 }
 
 export const searchInObjects = async (args: {
