@@ -374,6 +374,22 @@ test("notes are related by rare words, links and tags", async () => {
   expect((await related(writeNote("New", ["so"]).id)).status).toBe("too_short")
 })
 
+test("a long note is related to what many of its lines are about, not to a few of their words", async () => {
+  for (let i = 0; i < 60; i++) writeNote(`Filler ${i}`, ["ordinary everyday sentence"])
+  const self = writeNote("Bread", ["sourdough fermenting overnight with flour and water"])
+  const notes = server.store.transaction(() => [
+    writeNote("Oven", ["fermenting sourdough"]),
+    writeNote("Diary", [
+      "sourdough fermenting overnight, flour",
+      ...Array<string>(900).fill("day"),
+    ]),
+    writeNote("Baking", Array<string>(300).fill("fermenting the sourdough")),
+  ])
+  const { items } = await ask("related", { objectId: self.id, limit: 10 })
+  const found = items.map((item: { objectId: string }) => item.objectId)
+  expect(found.sort()).toEqual([notes[0]!.id, notes[2]!.id].sort())
+})
+
 test("malformed lines are read for what they say, and spoil no answer", async () => {
   const target = writeNote("Sun", [])
   const { id, blocks } = writeNote("Odd", [

@@ -86,24 +86,44 @@ const fewestWords = 5
  */
 const enoughShared = 2
 
-/** For each word, the ids of the notes with it. */
-const notesWith = async (
+interface LinesOfNotes {
+  /** For each word, how many lines of each note have it. */
+  readonly having: readonly ReadonlyMap<string, number>[]
+  /** How many lines each note has, compared with the average. */
+  readonly lengthOf: (id: string) => number
+}
+
+const countLines = async (
   reader: Reader,
   notes: readonly LiveNote[],
   words: readonly string[],
-): Promise<readonly ReadonlySet<string>[]> => {
+): Promise<LinesOfNotes> => {
   const takeBreak = createBreaks()
-  const having = words.map(() => new Set<string>())
+  const having = words.map(() => new Map<string, number>())
+  const lengths = new Map<string, number>()
+  let total = 0
   for (const { id } of notes) {
     for (const texts of textsOf(reader, id)) {
       words.forEach((word, index) => {
-        if (texts.some(({ text }) => text.includes(word))) having[index]!.add(id)
+        let count = 0
+        for (const { text } of texts) if (text.includes(word)) count++
+        if (count) having[index]!.set(id, (having[index]!.get(id) ?? 0) + count)
       })
+      lengths.set(id, (lengths.get(id) ?? 0) + texts.length)
+      total += texts.length
       await takeBreak()
     }
   }
-  return having
+  const average = total / lengths.size || 1
+  return { having, lengthOf: id => (lengths.get(id) ?? 0) / average }
 }
+
+/**
+ * How much it means that a note has something in some of its lines. A long note has most words and links
+ * somewhere, so there they only count in full if many lines have them.
+ */
+const weightOfLines = (count: number, length: number): number =>
+  Math.min(1, (2 * count) / (count + length))
 
 /**
  * The notes that are linked with this one or share links, tags or words with it. What they share counts
@@ -128,30 +148,38 @@ export const relatedNotes = async (
     return { status: "too_short", items: [] }
   }
 
+  const { having, lengthOf } = await countLines(reader, notes, words.slice(0, mostWords))
   const common = Math.max(5, notes.length / 10)
   const scores = new Map<string, { score: number; shared: number }>()
-  const share = (ids: Iterable<string>, weight: number) => {
-    const sharing = new Set(ids)
-    if (sharing.size > common) return
-    const rarity = Math.log(1 + notes.length / sharing.size)
-    for (const id of sharing) {
+  /** Takes the weight of what is shared for each note that has it. */
+  const share = (weights: ReadonlyMap<string, number>) => {
+    if (weights.size > common) return
+    const rarity = Math.log(1 + notes.length / weights.size)
+    for (const [id, weight] of weights) {
       const { score, shared } = scores.get(id) ?? { score: 0, shared: 0 }
       scores.set(id, { score: score + weight * rarity, shared: shared + weight })
     }
   }
+  const linking = (id: string) =>
+    sql.sources
+      .all(id, objectId)
+      .map(source => [source, enoughShared * weightOfLines(1, lengthOf(source))] as const)
   const takeBreak = createBreaks()
-  for (const id of new Set([...targets, ...sources])) share([id], enoughShared)
+  for (const id of new Set([...targets, ...sources])) share(new Map([[id, enoughShared]]))
   const ownTags = new Set(tags)
   for (const id of targets) {
     if (ownTags.has(id)) continue
-    share(sql.sources.all(id, objectId), enoughShared)
+    share(new Map(linking(id)))
     await takeBreak()
   }
   for (const id of ownTags) {
-    share([...sql.sources.all(id, objectId), ...sql.tagged.all(objectId, id)], enoughShared)
+    const tagged = sql.tagged.all(objectId, id).map(other => [other, enoughShared] as const)
+    share(new Map([...linking(id), ...tagged]))
     await takeBreak()
   }
-  for (const ids of await notesWith(reader, notes, words.slice(0, mostWords))) share(ids, 1)
+  for (const counts of having) {
+    share(new Map([...counts].map(([id, n]) => [id, weightOfLines(n, lengthOf(id))])))
+  }
 
   const related = notes
     .filter(note => note !== self && !unrelatedClasses.has(note.class_id))
