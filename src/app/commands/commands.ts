@@ -103,7 +103,7 @@ interface Command {
   readonly fits?: (note: ObjectRecord) => boolean
   /** The reason why the command can't be run on the note now; null if it can. */
   readonly hindrance?: (note: ObjectRecord) => MessageKey | null
-  /** For a command that switches something on and off: whether that is on. */
+  /** Whether the other name of the command holds: what it switches is on, or it does more than one sees. */
   readonly isOn?: (subject: CommandSubject) => boolean
   /**
    * The command doesn't run while one of these popups is open, where its keys have another meaning.
@@ -191,6 +191,13 @@ const markIteration = ({ id, properties }: ObjectRecord): void => {
 
 const toggleProperties = (object: ObjectRecord): void =>
   setPropertiesToggled(object.id, !arePropertiesCollapsed(editorPrefsStore.getState(), object))
+
+/** Whether only a branch of the note is shown. */
+const isZoomed = ({ side, pane }: CommandSubject): boolean => {
+  const tab = isPanelSide(side) ? activePanelTab(panelStore.getState()) : null
+  const shown = pane ?? (tab ? panelPaneKey(tab.id) : "main")
+  return Boolean(outlineStore.getState().panes.get(shown)?.scope)
+}
 
 const findInSomeNote = (side: Side): void => {
   const isOpen = openFindBar(side, true) || openFindBar(side === "main" ? "panel" : "main", true)
@@ -291,7 +298,7 @@ export const commands: Readonly<Record<AppCommandId, Command>> = {
   copyAppLink: onNote(({ id }) => copyNoteAppLink(id), appLinksAvailable),
   openInDesktopApp: onNote(({ id }) => openInDesktopApp(id), handOffAvailable),
   noteHistory: onNote(({ id }) => openHistoryDialog(id)),
-  exportNote: onNote(({ id }) => exportNote(id)),
+  exportNote: { ...onNote(({ id }) => exportNote(id)), isOn: isZoomed },
   printNote: { ...onNote(({ id }) => openPrintDialog(id)), notUnder: [] },
   deleteNote: onNote(note => throwAway(note).catch(toastFailure)),
 

@@ -30,19 +30,21 @@ interface CommandItemProps extends ShownNote {
 }
 
 const CommandItem = ({ id, row, object, pane }: CommandItemProps) => {
-  const { fits, hindrance, run } = commands[id]
+  const { fits, hindrance, isOn, run } = commands[id]
   if (fits?.(object) === false) return null
   const reason = hindrance?.(object)
   const Icon = row.icon!
+  const subject = { side: pane === "main" ? "main" : "panel", pane, note: object } as const
+  const otherLabel = isOn?.(subject) ? row.palette?.whenOn?.label : undefined
   return (
     <MenuItem
       destructive={id === "deleteNote"}
       disabled={Boolean(reason)}
       hint={reason ? translate(reason) : row.keys.length > 0 ? shortcutHint(id) : undefined}
-      onSelect={() => void run({ side: pane === "main" ? "main" : "panel", pane, note: object })}
+      onSelect={() => void run(subject)}
     >
       <Icon aria-hidden />
-      {translate(row.label)}
+      {translate(otherLabel ?? row.label)}
       {id === "noteHistory" && <ConflictsDot objectId={object.id} />}
     </MenuItem>
   )

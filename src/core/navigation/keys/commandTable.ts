@@ -721,6 +721,7 @@ export const commandTable = {
     palette: {
       id: "export-note",
       place: 210,
+      whenOn: { label: "export.wholeNote" },
       words: ["markdown", "md", "export", "download", "导出", "下载", "AI"],
     },
     missing: "export.noNote",

@@ -94,6 +94,11 @@ export const exportsTexts = {
   ],
 
   "export.noteMenu": ["导出为 Markdown", "匯出為 Markdown", "Export as Markdown"],
+  "export.wholeNote": [
+    "将整篇笔记导出为 Markdown",
+    "將整篇筆記匯出為 Markdown",
+    "Export whole note as Markdown",
+  ],
   "export.noNote": ["请先打开一篇笔记", "請先開啟一篇筆記", "Open a note first"],
   "export.notWhole": [
     "这篇笔记还没有全部同步到这台设备，请联网后再试",
