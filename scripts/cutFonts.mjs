@@ -89,6 +89,8 @@ await cut(
 )
 await cut(kaiFont, "lxgw-wenkai")
 for (const id of ["noto-serif", "noto-sans", "literata", "eb-garamond"]) {
-  const source = join(packages, `@fontsource/${id}/files/${id}-latin-400-normal.woff2`)
-  copyFileSync(source, join(out, `${id}-latin.woff2`))
+  for (const part of ["latin", "latin-ext", "vietnamese"]) {
+    const source = join(packages, `@fontsource/${id}/files/${id}-${part}-400-normal.woff2`)
+    copyFileSync(source, join(out, `${id}-${part}.woff2`))
+  }
 }
