@@ -6,13 +6,13 @@ import { fileURLToPath } from "node:url"
 import { pause } from "#shared/lib/pause.ts"
 import {
   type Account,
-  burdens,
   line,
   openAccount,
   post,
   textNode,
   upload,
-} from "../harness/burdens.ts"
+} from "../harness/burdenRequests.ts"
+import { burdens } from "../harness/burdens.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
 import { elapsed, type Figure } from "./figure.ts"
 
@@ -54,20 +54,29 @@ const bear = async (name: string, { url, port }: TestServer): Promise<void> => {
   await once(fork(script, [name, JSON.stringify({ url, port })], options), "exit")
 }
 
+/** What somebody else notices of one burden. */
+export const measureBurden = async (
+  server: TestServer,
+  neighbour: Account,
+  name: string,
+): Promise<Figure[]> => {
+  const stop = watchNeighbour(server, neighbour)
+  const ms = await elapsed(() => bear(name, server))
+  const { longest, memory } = await stop()
+  return [
+    { name, value: ms, unit: "ms" },
+    { name: "  others wait at most", value: longest, unit: "ms", limit: 250 },
+    { name: "  memory of the server", value: memory, unit: "MB", limit: 1000 },
+  ]
+}
+
 export const run = async (): Promise<Figure[]> => {
   const figures: Figure[] = []
   const server = await startTestServer({ place: "own process" })
   try {
     const neighbour = await openAccount(server, "Neighbour")
     for (const name of Object.keys(burdens)) {
-      const stop = watchNeighbour(server, neighbour)
-      const ms = await elapsed(() => bear(name, server))
-      const { longest, memory } = await stop()
-      figures.push(
-        { name, value: ms, unit: "ms" },
-        { name: "  others wait at most", value: longest, unit: "ms", limit: 250 },
-        { name: "  memory of the server", value: memory, unit: "MB", limit: 1000 },
-      )
+      figures.push(...(await measureBurden(server, neighbour, name)))
     }
   } finally {
     await server.close()

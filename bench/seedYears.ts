@@ -1,3 +1,4 @@
+import { finish } from "../server/fairness/groupCommit.ts"
 import { updateRefs } from "../server/links/blockRefs.ts"
 import type { Store } from "../server/store/openStore.ts"
 import { addDays } from "../src/model/dates/dayMath.ts"
@@ -56,7 +57,7 @@ export const seedYears = (store: Store, spaceId: string): void => {
           ...shared,
         }
         store.writeRow("blocks", row)
-        updateRefs(store, undefined, row)
+        finish(updateRefs(store, undefined, row))
       }
     })
   })

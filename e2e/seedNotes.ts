@@ -4,6 +4,7 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { createAccount } from "../harness/testClient.ts"
+import { finish } from "../server/fairness/groupCommit.ts"
 import { updateRefs } from "../server/links/blockRefs.ts"
 import type { Store } from "../server/store/openStore.ts"
 import { spacesOfUser } from "../server/store/ownRows.ts"
@@ -97,7 +98,7 @@ export const seedNotes = async (
           ...shared,
         }
         store.writeRow("blocks", block)
-        updateRefs(store, undefined, block)
+        finish(updateRefs(store, undefined, block))
       })
     }
   })

@@ -2,87 +2,19 @@
 import { randomUUID } from "node:crypto"
 import { connect } from "node:net"
 import { pause } from "#shared/lib/pause.ts"
-import { createAccount, type TestAccount } from "./testClient.ts"
-import type { TestServer } from "./testServer.ts"
-
-export interface Account extends TestAccount {
-  readonly spaceId: string
-  readonly noteId: string
-}
-
-type Op = Readonly<Record<string, unknown>>
-
-/** What a client knows about a server. */
-type ServerAddress = Pick<TestServer, "url" | "port">
-
-export const openAccount = async (server: ServerAddress, name: string): Promise<Account> => {
-  const account = await createAccount(server, name, "en")
-  const { cookie } = account
-  const me = await fetch(`${server.url}/api/auth/me`, { headers: { cookie } })
-  const { space } = (await me.json()) as { space: { id: string; homeObjectId: string } }
-  return { ...account, spaceId: space.id, noteId: space.homeObjectId }
-}
-
-export const post = async (
-  server: ServerAddress,
-  { cookie }: Account,
-  path: string,
-  body: object,
-) => {
-  const answer = await fetch(server.url + path, {
-    method: "POST",
-    headers: { cookie, "content-type": "application/json" },
-    body: JSON.stringify(body),
-  })
-  const text = await answer.text()
-  if (!answer.ok) throw new Error(`${path} ${answer.status} ${text.slice(0, 200)}`)
-  return JSON.parse(text)
-}
-
-const clientId = randomUUID()
-let uploads = 0
-export const upload = (
-  server: ServerAddress,
-  account: Account,
-  ops: readonly Op[],
-  marks: object = {},
-) =>
-  post(server, account, "/api/sync/upload", {
-    operationId: `${clientId}:${++uploads}`,
-    ops,
-    ...marks,
-  })
-
-export const textNode = (text: string) => ({ type: "text", text })
-const linkTo = (id: string) => ({ type: "wikiLink", attrs: { id, label: null } })
-
-export const line = (
-  { spaceId, noteId }: Account,
-  content: readonly object[],
-  id = randomUUID(),
-): Op => ({
-  op: "PUT",
-  table: "blocks",
-  id,
-  data: {
-    space_id: spaceId,
-    object_id: noteId,
-    sort_key: `a${uploads}${id}`,
-    part: "notes",
-    kind: "text",
-    content: JSON.stringify(content),
-  },
-})
-
-const note = ({ spaceId }: Account, title: string, id = randomUUID()): Op => ({
-  op: "PUT",
-  table: "objects",
-  id,
-  data: { space_id: spaceId, title, class_id: "RootPage", properties: "{}" },
-})
-
-const many = <T>(count: number, make: (index: number) => T): T[] =>
-  Array.from({ length: count }, (_, index) => make(index))
+import {
+  type Account,
+  line,
+  linkTo,
+  many,
+  note,
+  type Op,
+  post,
+  type ServerAddress,
+  textNode,
+  upload,
+} from "./burdenRequests.ts"
+import { strangerBurdens } from "./strangerBurdens.ts"
 
 const words = "a line of ordinary length about nothing in particular "
 
@@ -216,4 +148,5 @@ export const burdens: Readonly<
     }
     await post(server, account, "/api/read/search", { query: "not there", limit: 24 })
   },
+  ...strangerBurdens,
 }

@@ -6,6 +6,7 @@ import { createHash } from "node:crypto"
 import { contentRefs } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { isRowThere } from "../upload/uploadSession.ts"
@@ -80,50 +81,72 @@ const refIdOf = (blockId: string, type: string, targetId: string): string => {
   ].join("-")
 }
 
-/** The most links of one block in the index. They are written in one go, while other requests wait. */
+/** The most links of one block in the index. */
 const mostRefs = 10_000
 
-const refsFor = (store: Store, block: Row): Row[] => {
+/** The objects of the blocks that are about to be written. */
+type NewPlaces = ReadonlyMap<string, SqlValue>
+
+/** By their ids. */
+function* refsFor(store: Store, block: Row, newPlaces: NewPlaces): Steps<Map<string, Row>> {
   const { objects, blocks } = linksOf(block.content)
   const spaceId = block.space_id ?? null
-  const toRef = (type: string, targetId: string, targetObjectId: string | null): Row => ({
-    id: refIdOf(block.id, type, targetId),
-    space_id: spaceId,
-    object_id: block.object_id ?? null,
-    block_id: block.id,
-    target_type: type,
-    target_id: targetId,
-    target_object_id: targetObjectId,
-    part: block.part ?? null,
-  })
-  return [
-    ...objects.slice(0, mostRefs).map(id => toRef("object", id, id)),
-    ...blocks
-      .slice(0, mostRefs)
-      .map(id => toRef("block", id, statements(store).objectOfBlock.get(id, spaceId) ?? null)),
-  ]
+  const refs = new Map<string, Row>()
+  const add = (type: string, targetId: string, targetObjectId: SqlValue): void => {
+    const id = refIdOf(block.id, type, targetId)
+    refs.set(id, {
+      id,
+      space_id: spaceId,
+      object_id: block.object_id ?? null,
+      block_id: block.id,
+      target_type: type,
+      target_id: targetId,
+      target_object_id: targetObjectId,
+      part: block.part ?? null,
+    })
+  }
+  for (const id of objects.slice(0, mostRefs)) {
+    yield
+    add("object", id, id)
+  }
+  for (const id of blocks.slice(0, mostRefs)) {
+    yield
+    const place = newPlaces.get(id) ?? statements(store).objectOfBlock.get(id, spaceId)
+    add("block", id, place ?? null)
+  }
+  return refs
 }
 
 const isSame = (a: Row, b: Row): boolean => Object.keys(b).every(column => a[column] === b[column])
 
-/** Updates the index after a block was written. */
-export const updateRefs = (store: Store, before: Row | undefined, after: Row): void => {
+/** Updates the index for a block that is about to be written. */
+export function* updateRefs(
+  store: Store,
+  before: Row | undefined,
+  after: Row,
+  newPlaces: NewPlaces = new Map(),
+): Steps<void> {
   const sql = statements(store)
   const old = isRowThere(before) ? before : null
   const is = isRowThere(after)
   const isMoved = is && old && (old.object_id !== after.object_id || old.part !== after.part)
   if (is !== (old !== null) || isMoved || old?.content !== after.content) {
-    const wanted = new Map((is ? refsFor(store, after) : []).map(ref => [ref.id, ref]))
+    const wanted = is ? yield* refsFor(store, after, newPlaces) : new Map<string, Row>()
     for (const ref of old && mayHoldLinks(old.content) ? sql.ofBlock.all(after.id) : []) {
+      yield
       const next = wanted.get(ref.id)
       if (!next) store.removeRow("refs", ref.id)
       else if (isSame(ref, next)) wanted.delete(ref.id)
     }
-    for (const ref of wanted.values()) store.writeRow("refs", ref)
+    for (const ref of wanted.values()) {
+      yield
+      store.writeRow("refs", ref)
+    }
   }
   if (is && (!old || isMoved)) {
     for (const ref of sql.toBlock.all(after.id, after.space_id ?? null)) {
       if (ref.target_object_id === after.object_id) continue
+      yield
       store.writeRow("refs", { ...ref, target_object_id: after.object_id ?? null })
     }
   }

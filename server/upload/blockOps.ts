@@ -6,7 +6,7 @@ import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import { checkRowOp, type JsonTest, type RowOp, type Values } from "./checkRowOp.ts"
-import { isFromAside, setAside } from "./conflicts.ts"
+import { setAside, valuesFromAside } from "./conflicts.ts"
 import { type ResolvedObject, resolveObject, reviveBranch } from "./deletedElsewhere.ts"
 import { unlikeAnyBlock } from "./lostRows.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
@@ -111,6 +111,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   }
   requireKnown(upload, op, row)
 
+  const isFromAside = valuesFromAside(store, { rowId: op.id, clientId })
   let known: boolean | undefined
   const isEditedElsewhere = () =>
     (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
@@ -119,10 +120,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
     // A device that edits a table before it has received the merged one doesn't know the cells of others.
     const isTable = kindHolds(row.kind as string | null, "cells")
     if (isTable && column === "props" && Number(row.version) > op.baseVersion) return true
-    return (
-      isEditedElsewhere() ||
-      isFromAside(store, { rowId: op.id, clientId }, [column], before[column])
-    )
+    return isEditedElsewhere() || isFromAside([column], before[column])
   }
   const wanted = {
     ...(isGone && pickColumns(row, placeColumns)),
@@ -178,11 +176,10 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
   const known = pickColumns(op.before, textColumns)
   const home = followedMerge(upload, op, row) ? {} : pickColumns(op.before, homeColumns)
   const isEditedElsewhere = () => isRowEditedElsewhere(store, clientId, op.id, op.baseVersion)
+  const isFromAside = valuesFromAside(store, { rowId: op.id, clientId })
   const isOthers = () =>
     isEditedElsewhere() ||
-    Object.entries(known).some(([column, value]) =>
-      isFromAside(store, { rowId: op.id, clientId }, [column], value),
-    )
+    Object.entries(known).some(([column, value]) => isFromAside([column], value))
   const isMoved = differs(row, home)
   if ((isMoved || differs(row, known)) && isOthers()) {
     if (isMoved) upload.movedElsewhere.add(op.id)

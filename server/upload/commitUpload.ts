@@ -131,7 +131,7 @@ function* inSafeOrder({ rows }: Upload): Steps<RowChange[]> {
 /** The most rows in a piece, which are written to the history together. */
 const pieceRows = 50
 
-/** In characters. A long line can have thousands of links, each with a row in the index. */
+/** In characters. */
 const pieceLength = 40_000
 
 /** Splits the changes into pieces. Other requests are answered in between. */
@@ -237,9 +237,6 @@ export function* commitUpload(upload: Upload): Steps<void> {
       ).map(entry => ({ ...entry, oldVersion }))
       ;(author === "user" ? byUser : byServer).push(...entries)
     }
-    for (const { table, before, after } of piece) {
-      if (table === "blocks") updateRefs(store, before, after)
-    }
     recordHistory(store, { clientId, kind, now, anew }, byUser)
     recordHistory(store, { clientId: "", kind: "upkeep", now }, byServer)
   }
@@ -253,7 +250,16 @@ export function* commitUpload(upload: Upload): Steps<void> {
     if (written.has(id) || !isObjectThere(object)) continue
     store.writeRow("objects", stamp(object, true))
   }
+  const newPlaces = new Map(
+    changes.flatMap(({ table, after }) =>
+      table === "blocks" && isRowThere(after) ? [[after.id, after.object_id ?? null]] : [],
+    ),
+  )
   for (const piece of inPieces(changes)) {
+    // Before the lines: if the server ends in between, the repeated upload still finds them changed.
+    for (const { table, before, after } of piece) {
+      if (table === "blocks") yield* updateRefs(store, before, after, newPlaces)
+    }
     writePiece(piece)
     yield
   }

@@ -117,26 +117,31 @@ const valueAt = (values: Changes | undefined, [column, property]: ValuePath): un
 }
 
 /**
- * Whether the device has this value from a version of its own that was set aside or refused. Until it
- * hears of that, its further edits belong to that version and not into the row.
+ * Returns a test for values that the device has from a version of its own that was set aside or refused.
+ * Until it hears of that, its further edits belong to that version and not into the row.
  */
-export const isFromAside = (
+export const valuesFromAside = (
   store: Store,
   { rowId, clientId }: Pick<Conflict, "rowId" | "clientId">,
-  path: ValuePath,
-  value: unknown,
-): boolean => {
-  if (value === undefined) return false
-  const sql = statements(store)
-  const isAside = (row: StoredConflict) => sameValue(valueAt(fromStored(row).changes, path), value)
-  const isRefused = (payload: string) =>
-    (JSON.parse(payload) as RefusedUnit).ops.some(
-      ({ id, data }) => id === rowId && sameValue(valueAt(data, path), value),
-    )
-  return (
-    sql.ofRow.all(rowId, clientId).some(isAside) ||
-    sql.refused.all(clientId, clientId, rowId).some(isRefused)
-  )
+): ((path: ValuePath, value: unknown) => boolean) => {
+  /** Read once, since an edit can have thousands of values. */
+  let versions: readonly (Changes | undefined)[] | null = null
+  const readVersions = () => {
+    const sql = statements(store)
+    const refused = sql.refused
+      .all(clientId, clientId, rowId)
+      .flatMap(payload => (JSON.parse(payload) as RefusedUnit).ops)
+      .filter(({ id }) => id === rowId)
+    return [
+      ...sql.ofRow.all(rowId, clientId).map(row => fromStored(row).changes),
+      ...refused.map(({ data }) => data),
+    ]
+  }
+  return (path, value) => {
+    if (value === undefined) return false
+    versions ??= readVersions()
+    return versions.some(changes => sameValue(valueAt(changes, path), value))
+  }
 }
 
 /**

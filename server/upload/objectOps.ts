@@ -4,7 +4,7 @@ import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
 import type { RowOp } from "./checkRowOp.ts"
-import { isFromAside, setAside, type ValuePath } from "./conflicts.ts"
+import { setAside, type ValuePath, valuesFromAside } from "./conflicts.ts"
 import { resolveObject } from "./deletedElsewhere.ts"
 import { emptyRow } from "./rowDraft.ts"
 import { applied, type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
@@ -17,11 +17,10 @@ import {
   type Upload,
 } from "./uploadSession.ts"
 
-/** Whether a property takes several values, such as the authors of a book. */
-const takesSeveral = ({ store }: Upload, object: Row, key: string): boolean => {
+/** The properties of the object's type that take several values, such as the authors of a book. */
+const multipleProperties = ({ store }: Upload, object: Row): ReadonlySet<string> => {
   const type = spaceTypes(store, String(object.space_id)).get(String(object.class_id))
-  const property = type?.properties.find(({ id }) => id === key)
-  return property?.multiple === true
+  return new Set(type?.properties.flatMap(({ id, multiple }) => (multiple ? [id] : [])))
 }
 
 const put = (upload: Upload, op: RowOp): Outcome => {
@@ -54,14 +53,17 @@ const mergeEdit = (upload: Upload, op: RowOp, object: Row) => {
   // The other object keeps its own class.
   const columns = headColumns.filter(column => !(isMerged && column === "class_id"))
   const [was, edited] = [before, values].map(each => pickColumns(each, columns))
+  const oldProperties = recordOf(before.properties)
+  const isFromAside = valuesFromAside(store, { rowId: id, clientId })
   let known: boolean | undefined = isMerged || undefined
   const isOthers = (column: string, property?: string) => {
     const path: ValuePath = property === undefined ? [column] : [column, property]
-    const old = property === undefined ? before[column] : recordOf(before.properties)[property]
+    const old = property === undefined ? before[column] : oldProperties[property]
     known ??= isRowEditedElsewhere(store, clientId, id, baseVersion)
-    return known || isFromAside(store, { rowId: id, clientId }, path, old)
+    return known || isFromAside(path, old)
   }
-  const isMultiple = (key: string) => takesSeveral(upload, object, key)
+  let multiple: ReadonlySet<string> | undefined
+  const isMultiple = (key: string) => (multiple ??= multipleProperties(upload, object)).has(key)
   return mergeRow<Row>(was!, edited!, object, { isOthers, isMultiple })
 }
 

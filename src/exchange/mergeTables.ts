@@ -27,8 +27,11 @@ const likeness = (a: Line, b: Line): number => {
   return common * 2 + Number(sameLine(a, b))
 }
 
-/** With more cells than this, lines are matched by their order only. */
+/** Above this number of compared cells, lines are matched by their order only. */
 const mostCompared = 1_000_000
+
+const cellsIn = (lines: readonly Line[]): number =>
+  lines.reduce((sum, { length }) => sum + length, 0)
 
 /** For each line its index in `old`, or -1 for a new one. The order stays the same. */
 const matchLines = (old: readonly Line[], lines: readonly Line[]): readonly number[] => {
@@ -41,7 +44,11 @@ const matchLines = (old: readonly Line[], lines: readonly Line[]): readonly numb
     places[lines.length - ++end] = old.length - end
   }
   const [height, width] = [old.length - start - end, lines.length - start - end]
-  if (height * width * Math.max(1, old[0]?.length ?? 0) > mostCompared) {
+  // Each line is compared with each line of the other version.
+  const compared =
+    cellsIn(old.slice(start, start + height)) * width +
+    cellsIn(lines.slice(start, start + width)) * height
+  if (Math.max(height * width, compared / 2) > mostCompared) {
     for (let at = start; at < start + Math.min(height, width); at++) places[at] = at
     return places
   }

@@ -1,0 +1,83 @@
+/** What an account can ask of a server, for the measured burdens. */
+import { randomUUID } from "node:crypto"
+import { createAccount, type TestAccount } from "./testClient.ts"
+import type { TestServer } from "./testServer.ts"
+
+export interface Account extends TestAccount {
+  readonly spaceId: string
+  readonly noteId: string
+}
+
+export type Op = Readonly<Record<string, unknown>>
+
+/** What a client knows about a server. */
+export type ServerAddress = Pick<TestServer, "url" | "port">
+
+export const openAccount = async (server: ServerAddress, name: string): Promise<Account> => {
+  const account = await createAccount(server, name, "en")
+  const { cookie } = account
+  const me = await fetch(`${server.url}/api/auth/me`, { headers: { cookie } })
+  const { space } = (await me.json()) as { space: { id: string; homeObjectId: string } }
+  return { ...account, spaceId: space.id, noteId: space.homeObjectId }
+}
+
+export const post = async (
+  server: ServerAddress,
+  { cookie }: Account,
+  path: string,
+  body: object,
+) => {
+  const answer = await fetch(server.url + path, {
+    method: "POST",
+    headers: { cookie, "content-type": "application/json" },
+    body: JSON.stringify(body),
+  })
+  const text = await answer.text()
+  if (!answer.ok) throw new Error(`${path} ${answer.status} ${text.slice(0, 200)}`)
+  return JSON.parse(text)
+}
+
+const clientId = randomUUID()
+let uploads = 0
+export const upload = (
+  server: ServerAddress,
+  account: Account,
+  ops: readonly Op[],
+  marks: object = {},
+) =>
+  post(server, account, "/api/sync/upload", {
+    operationId: `${clientId}:${++uploads}`,
+    ops,
+    ...marks,
+  })
+
+export const textNode = (text: string) => ({ type: "text", text })
+export const linkTo = (id: string) => ({ type: "wikiLink", attrs: { id, label: null } })
+
+export const line = (
+  { spaceId, noteId }: Account,
+  content: readonly object[],
+  id = randomUUID(),
+): Op => ({
+  op: "PUT",
+  table: "blocks",
+  id,
+  data: {
+    space_id: spaceId,
+    object_id: noteId,
+    sort_key: `a${uploads}${id}`,
+    part: "notes",
+    kind: "text",
+    content: JSON.stringify(content),
+  },
+})
+
+export const note = ({ spaceId }: Account, title: string, id = randomUUID()): Op => ({
+  op: "PUT",
+  table: "objects",
+  id,
+  data: { space_id: spaceId, title, class_id: "RootPage", properties: "{}" },
+})
+
+export const many = <T>(count: number, make: (index: number) => T): T[] =>
+  Array.from({ length: count }, (_, index) => make(index))
