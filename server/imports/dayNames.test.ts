@@ -11,6 +11,8 @@ test.each([
   ["MM/DD/YYYY", "31/12/2024", null],
   ["(((", "(((", null],
   ["d".repeat(200), "a".repeat(200), null],
+  ["dddd/dddd!", "a".repeat(200), null],
+  ["dddd/dddd!", "a/".repeat(100_000), null],
 ])("in the format %s the note %s is the journal of %s", (format, name, day) => {
   expect(dayReader([format])(name)).toBe(day)
 })

@@ -21,6 +21,9 @@ export const readUsualDay: ReadDay = name => {
   return words && dayOf(words[3], monthOf(words[1]), words[2])
 }
 
+/** In any language. With a limit, since a repeated part could fit a long name in countless ways. */
+const weekday = "(?<weekday>[^\\s\\d,./]{1,40})"
+
 /** The pattern for each part of a date format. */
 const patterns: Readonly<Record<string, string>> = {
   YYYY: "(?<year>\\d{4})",
@@ -31,10 +34,13 @@ const patterns: Readonly<Record<string, string>> = {
   Do: "(?<day>\\d{1,2})(?:st|nd|rd|th)",
   DD: "(?<day>\\d{2})",
   D: "(?<day>\\d{1,2})",
-  dddd: "(?<weekday>[^\\s\\d,.]+)",
-  ddd: "(?<weekday>[^\\s\\d,.]+)",
-  dd: "(?<weekday>[^\\s\\d,.]+)",
+  dddd: weekday,
+  ddd: weekday,
+  dd: weekday,
 }
+
+/** In characters, for names and formats. */
+const longest = 200
 
 const formatPart = /\[([^\]]*)\]|YYYY|M{1,4}|Do|DD?|d{2,4}|[\s\S]/g
 
@@ -58,8 +64,10 @@ const readByFormat = (format: string): ReadDay => {
 
 /** Reads dates in the given formats, such as "DD.MM.YYYY" or "dddd, MMMM Do YYYY", and in the usual ones. */
 export const dayReader = (formats: readonly string[]): ReadDay => {
-  const readers = [...formats.map(readByFormat), readUsualDay]
+  const usable = formats.filter(format => format.length <= longest)
+  const readers = [...usable.map(readByFormat), readUsualDay]
   return name => {
+    if (name.length > longest) return null
     for (const read of readers) {
       const day = read(name)
       if (day !== null) return day

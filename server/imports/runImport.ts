@@ -31,6 +31,11 @@ class ThreadStopped extends Error {
   override name = "ThreadStopped"
 }
 
+/** Thrown if the import needs more time than it has. */
+class TimeIsUp extends Error {
+  override name = "TimeIsUp"
+}
+
 const failureOf = (error: unknown): unknown =>
   (error as NodeJS.ErrnoException).code === "ERR_WORKER_OUT_OF_MEMORY"
     ? new PackageRefused("too_big_to_process")
@@ -40,14 +45,19 @@ const failureOf = (error: unknown): unknown =>
 const runImportThread = async (
   task: ImportTask,
   calls: MainThreadCalls,
+  limitMs: number,
   isWanted: () => boolean,
 ): Promise<ImportReport> => {
   const worker = startThread(new URL("importWorker.ts", import.meta.url), task)
+  const end = performance.now() + limitMs
   let watch: NodeJS.Timeout | undefined
   try {
     return await new Promise<ImportReport>((resolve, reject) => {
+      /** Whether the main thread is writing what was asked for, which has to end first. */
+      let isAnswering = false
       const requireWanted = () => {
         if (!isWanted()) throw new ThreadStopped()
+        if (!isAnswering && performance.now() > end) throw new TimeIsUp()
       }
       const hear = async (message: ThreadMessage): Promise<void> => {
         if ("report" in message) resolve(message.report)
@@ -55,7 +65,9 @@ const runImportThread = async (
         else {
           requireWanted()
           const answer = calls[message.ask] as (value: unknown) => unknown
+          isAnswering = true
           worker.postMessage(await answer(message.value))
+          isAnswering = false
         }
       }
       worker.on("message", message => hear(message).catch(reject))
@@ -87,7 +99,7 @@ const usualLogPages = 1000
 /** The number of imports that are writing. */
 let writing = 0
 
-const work = async (store: Store, job: StoredJob): Promise<void> => {
+const work = async (store: Store, job: StoredJob, limitMs: number): Promise<void> => {
   const { id, userId, source } = job
   if (!canReadSource(source)) throw new PackageRefused("format_unknown")
   const spaceId = spaceOf(store, userId)
@@ -103,6 +115,7 @@ const work = async (store: Store, job: StoredJob): Promise<void> => {
   const report = await runImportThread(
     task,
     createMainThreadCalls(store, job, spaceId),
+    limitMs,
     () => store.db.open && readJob(store, id) !== null,
   ).finally(() => {
     if (isWriting && --writing === 0 && store.db.open) {
@@ -116,37 +129,55 @@ const work = async (store: Store, job: StoredJob): Promise<void> => {
   }
 }
 
-/**
- * The number of packages that are read at the same time, since each needs a processor and much memory. As
- * an account has only one import, a small one isn't held up by a large one of somebody else.
- */
-const places = ["first", "second", "third"]
+interface Lane {
+  /** Packages are read here at the same time. There are few, since each needs a processor and much memory. */
+  readonly places: readonly string[]
+  readonly limitMs: number
+  /** Where an import that needs more time starts again. It skips what is there already. */
+  readonly next?: Lane
+}
+
+const longLane: Lane = { places: ["long 1", "long 2"], limitMs: 3_600_000 }
+
+/** Small imports don't wait behind large ones of somebody else. */
+const shortLane: Lane = { places: ["short 1", "short 2"], limitMs: 60_000, next: longLane }
+
+/** In bytes. */
+const largestShort = 20_000_000
+
 const turns = createTurns()
 
-const freestPlace = (): string =>
+const freestPlace = ({ places }: Lane): string =>
   places.reduce((a, b) => (turns.waiting(b) < turns.waiting(a) ? b : a))
 
-const run = async (store: Store, jobId: string): Promise<void> => {
+const run = async (store: Store, jobId: string, { limitMs, next }: Lane): Promise<void> => {
   const job = store.db.open ? readJob(store, jobId) : null
   if (!job || (job.status !== "checking" && job.status !== "importing")) return
   try {
-    await work(store, job)
+    await work(store, job, limitMs)
   } catch (error) {
     // If the server is ending, it continues the import after its next start.
     if (error instanceof ThreadStopped || !store.db.open || !readJob(store, jobId)) return
+    if (error instanceof TimeIsUp && next) return startIn(next, store, jobId)
     const isRefused = error instanceof PackageRefused
     if (!isRefused) console.error("[import]", jobId, error)
-    const reason = isRefused ? error.reason : "server_error"
+    const isTooBig = error instanceof TimeIsUp && job.status === "checking"
+    const reason = isRefused ? error.reason : isTooBig ? "too_big_to_process" : "server_error"
     const canGoOn = job.status === "importing" && reason !== "package_gone"
     changeJob(store, jobId, { status: canGoOn ? "failed" : "rejected", error: reason })
   }
 }
 
-export const startImportWork = (store: Store, jobId: string): void => {
+const startIn = (lane: Lane, store: Store, jobId: string): void => {
   turns
-    .take(freestPlace(), () => run(store, jobId))
+    .take(freestPlace(lane), () => run(store, jobId, lane))
     // Writing "failed" can fail, too, as on a full disk. An uncaught error would end the server.
     .catch(error => console.error("[import]", jobId, error))
+}
+
+export const startImportWork = (store: Store, jobId: string): void => {
+  const { size = 0 } = readJob(store, jobId) ?? {}
+  startIn(size > largestShort ? longLane : shortLane, store, jobId)
 }
 
 /** Continues the imports that the last run of the server didn't finish. */
