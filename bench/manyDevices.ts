@@ -60,7 +60,9 @@ const openDevice = async (server: TestServer, account: Account): Promise<Device>
     headers: { cookie },
   })) as { token: string; endpoint: string }
   const Authorization = `Token ${token}`
-  const socket = new WebSocket(`${endpoint.replace("http", "ws")}/sync/stream`)
+  const socket = new WebSocket(`${endpoint.replace("http", "ws")}/sync/stream`, {
+    headers: { cookie },
+  })
   await once(socket, "open")
   const shownAt = new Map<string, number>()
   let isSynced = false

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, beforeAll, expect, test, vi } from "vitest"
 import { WebSocket } from "ws"
+import { setUpFrame } from "../harness/syncFrames.ts"
 import { signInAt } from "../harness/testClient.ts"
 import { createAccount } from "./accounts/accounts.ts"
 import { hashPassword } from "./accounts/passwords.ts"
@@ -229,7 +230,8 @@ test.each([
 
 test("garbage on the sync socket closes that socket only", async () => {
   const open = () => new WebSocket(`${server.url.replace("http", "ws")}/sync-service/sync/stream`)
-  for (const garbage of [Buffer.from("x"), Buffer.alloc(6), Buffer.from([0, 0, 0, 0, 4, 0, 0])]) {
+  const broken = [Buffer.from("x"), Buffer.alloc(6), Buffer.from([0, 0, 0, 0, 4, 0, 0])]
+  for (const garbage of [...broken, setUpFrame("{"), setUpFrame(`[${"{},".repeat(10_000)}1]`)]) {
     const socket = open()
     await new Promise(resolve => socket.on("open", resolve))
     const closed = new Promise(resolve => socket.on("close", resolve))

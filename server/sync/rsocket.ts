@@ -105,6 +105,9 @@ interface StreamRequest {
 /** A device has one stream, and for a moment a second one. */
 const mostStreams = 10
 
+/** In bytes. A set-up has little more than a token, and comes from anybody. */
+const longestSetUp = 16 * 1024
+
 /** In bytes. Shorter frames say nothing about the connection's speed. */
 const telling = 16 * 1024
 
@@ -231,6 +234,7 @@ export const serveRSocket = <Session>(
     const body = message.subarray(6)
     if (!session) {
       if (type !== frameTypes.setUp) throw new Error("A set-up has to come first")
+      if (message.length > longestSetUp) throw new Error("The set-up is too long")
       const setUp = readSetUp(flag, body)
       lifetimeMs = Math.max(setUp.lifetimeMs, 1000)
       session = { value: handlers.setUp(setUp.payload.metadata) }

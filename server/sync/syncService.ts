@@ -1,9 +1,10 @@
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto"
 import type { IncomingMessage } from "node:http"
 import type { Duplex } from "node:stream"
-import { WebSocketServer } from "ws"
-import { noticeEndedSessions, sessionEndSignal } from "../accounts/accounts.ts"
+import { type WebSocket, WebSocketServer } from "ws"
+import { accountOfSession, noticeEndedSessions, sessionEndSignal } from "../accounts/accounts.ts"
 import { failure } from "../http/reply.ts"
+import { sessionOf } from "../http/requestHead.ts"
 import type { Store } from "../store/openStore.ts"
 import { createOpReader } from "./opReader.ts"
 import { type LinePace, serveRSocket } from "./rsocket.ts"
@@ -147,6 +148,12 @@ const compression = {
   zlibDeflateOptions: { level: 1 },
 }
 
+/**
+ * The most sockets of senders that nobody knows. Devices that were signed out are among them for a moment,
+ * until they have heard of it.
+ */
+const mostStrangers = 50
+
 /** An error with this code makes the client fetch a new token. */
 const badToken = () =>
   Object.assign(failure(401, "PSYNC_S2101"), {
@@ -184,16 +191,36 @@ export const createSyncService = (
     maxPayload: maxRequestBytes,
     perMessageDeflate: compression,
   })
-  sockets.on("connection", socket =>
+  /** The sockets whose sender has shown neither a session nor a token, the oldest first. */
+  const strangers = new Set<WebSocket>()
+  const watchStranger = (socket: WebSocket) => {
+    for (const oldest of strangers) {
+      if (strangers.size < mostStrangers) break
+      strangers.delete(oldest)
+      oldest.terminate()
+    }
+    strangers.add(socket)
+    socket.once("close", () => strangers.delete(socket))
+  }
+  const isSignedIn = (request: IncomingMessage): boolean => {
+    const session = sessionOf(request)
+    return session !== null && accountOfSession(store, session) !== null
+  }
+  sockets.on("connection", (socket, request) => {
+    if (!isSignedIn(request)) watchStranger(socket)
     serveRSocket(socket, {
-      setUp: metadata => tokenOfHeader((JSON.parse(metadata) as { token?: unknown }).token),
+      setUp: metadata => {
+        const token = tokenOfHeader((JSON.parse(metadata) as { token?: unknown }).token)
+        if (tokens.verify(token)) strangers.delete(socket)
+        return token
+      },
       stream: (token, { data }, signal, pace) => {
         const grant = tokens.verify(token)
         if (!grant) throw badToken()
         return lines(grant, data, signal, pace)
       },
-    }),
-  )
+    })
+  })
 
   return {
     tokens,

@@ -1,7 +1,7 @@
 import { serialize } from "bson"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { nextTurn } from "../fairness/fairShares.ts"
+import { measureJson, nextTurn } from "../fairness/fairShares.ts"
 import { whenConsistent } from "../fairness/groupCommit.ts"
 import { failure } from "../http/reply.ts"
 import { bodyBucket, globalBucket, spaceBucket, userBucket } from "../store/buckets.ts"
@@ -41,6 +41,9 @@ const record = (value: unknown): Json => (isRecord(value) ? value : {})
 const longestList = 10_000
 
 export const maxRequestBytes = 2 * 1024 * 1024
+/** For the longest lists of buckets and subscriptions. */
+const mostValues = 12 * longestList
+const deepest = 20
 
 const list = (value: unknown): readonly Json[] => {
   if (!Array.isArray(value)) return []
@@ -50,6 +53,7 @@ const list = (value: unknown): readonly Json[] => {
 
 /** Unknown members are ignored, since newer clients send more. */
 export const parseSyncRequest = (text: string): SyncRequest => {
+  if (!measureJson(mostValues, deepest).add(Buffer.from(text))) throw failure(413, "too_large")
   const request = parseJsonText(text)
   if (!isRecord(request)) throw failure(400, "invalid_request")
   const streams = record(request.streams)
