@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { createAccount, signInAt } from "../../harness/testClient.ts"
@@ -36,6 +37,32 @@ test("an owner signs in at once where they have been before, whoever guesses the
   expect(await Promise.all(strangers)).toContain(429)
   expect(await statuses).toContain(429)
 }, 60_000)
+
+test("another service of the domain can't sign anybody in here, and old sessions go on", async () => {
+  const ask = async (cookie: string) => {
+    const headers = { cookie, "x-forwarded-proto": "https" }
+    const { status, headers: answered } = await fetch(`${server.url}/api/auth/me`, { headers })
+    return { status, cookies: answered.getSetCookie().join() }
+  }
+  const account = await createAccount(server, "Mallory")
+  const plain = account.cookie
+  const [, token] = plain.split("=")
+  expect((await ask(plain)).status).toBe(401)
+  expect((await ask(`__Host-morvi-session=${token}`)).status).toBe(200)
+
+  const old = "a".repeat(43)
+  server
+    .store!.db.prepare("INSERT INTO sessions (token_hash, account_id, expires_at) VALUES (?, ?, ?)")
+    .run(createHash("sha256").update(old).digest(), account.id, Date.now() + dayMs)
+  const first = await ask(`morvi-session=${old}`)
+  expect(first.status).toBe(200)
+  const successor = /__Host-morvi-session=[^;]+/.exec(first.cookies)![0]
+  expect(first.cookies).toMatch(/Path=\/;.*Secure/)
+  const next = await ask(`morvi-session=${old}; ${successor}`)
+  expect(next.status).toBe(200)
+  expect(next.cookies).not.toContain("morvi-session")
+  expect((await ask(`morvi-session=${old}; ${plain}`)).status).toBe(401)
+})
 
 test("whoever isn't signed in neither learns when others write nor moves the server's numbers", async () => {
   await createAccount(server, "Dan")

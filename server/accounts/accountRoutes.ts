@@ -9,12 +9,13 @@ import { readBody } from "../http/readBody.ts"
 import { failure, json, type Reply, redirect } from "../http/reply.ts"
 import {
   addressOf,
-  clearedCookie,
+  clearedCookies,
   hostOf,
   isSecure,
   languagesOf,
   sessionCookie,
   sessionOf,
+  sessionsOf,
 } from "../http/requestHead.ts"
 import { offerTemplates } from "../store/officialTemplates.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -28,6 +29,7 @@ import {
   createPendingAccounts,
   endSession,
   findDeviceOwner,
+  isOldSession,
   sessionIdOf,
   signIn,
   startSession,
@@ -107,8 +109,7 @@ export const accountRoutes: readonly Route[] = [
         pageReply(loginPage({ ...form, problem }), statusOf[problem])
       const enter = (account: Account | null): Reply => {
         if (!account) return refuse("not_created")
-        const old = sessionOf(request)
-        if (old) endSession(store, old)
+        for (const old of sessionsOf(request)) endSession(store, old)
         const session = startSession(store, account.id)
         const cookies = [
           sessionCookie(request, session),
@@ -149,19 +150,23 @@ export const accountRoutes: readonly Route[] = [
       // the number of an operation alone, strangers could find out when people write.
       const mayAsk = account || known.includes(".")
       const reply = json({ restoredFrom: mayAsk ? findLoss(store, known) : 0 })
-      if (session) endSession(store, session)
-      return { ...reply, headers: { ...reply.headers, "Set-Cookie": clearedCookie(request) } }
+      for (const each of sessionsOf(request)) endSession(store, each)
+      return { ...reply, headers: { ...reply.headers, "Set-Cookie": clearedCookies(request) } }
     },
   },
   {
     method: "GET",
     path: "/api/auth/me",
     handle: ({ request, store, account }) => {
+      const cookies: string[] = []
       try {
         // Called once for each page. The page opens without guides and templates if the disk is full.
         const language = languageOfAccount(store, account.id, languagesOf(request))
         offerGuides(store, account.id, language)
         offerTemplates(store, account.id, language)
+        if (isOldSession(sessionOf(request)!)) {
+          cookies.push(sessionCookie(request, startSession(store, account.id)))
+        }
       } catch (error) {
         console.error("guides and templates", account.id, error)
       }
@@ -177,10 +182,11 @@ export const accountRoutes: readonly Route[] = [
         singleUser: false,
         space: { id: spaceId, homeObjectId, isNew },
       })
-      if (isKnownBrowser(store, request, account.name)) return reply
       // The browser's last sign-in was long ago, or before browsers were remembered.
-      const cookie = knownBrowserCookie(store, request, account.name)
-      return { ...reply, headers: { ...reply.headers, "Set-Cookie": cookie } }
+      if (!isKnownBrowser(store, request, account.name)) {
+        cookies.push(knownBrowserCookie(store, request, account.name))
+      }
+      return { ...reply, headers: { ...reply.headers, "Set-Cookie": cookies } }
     },
   },
   {

@@ -99,6 +99,14 @@ export const findDeviceOwner = (store: Store, id: string) => {
 export const sessionDays = 90
 const sessionMs = sessionDays * dayMs
 
+const tokenBytes = 33
+
+/**
+ * Whether the session began when its token could stand in a plain cookie, and was shorter. It gets a
+ * successor when the next page opens, and isn't prolonged.
+ */
+export const isOldSession = (token: string): boolean => token.length < (tokenBytes / 3) * 4
+
 const tokenHash = (token: string): Buffer => createHash("sha256").update(token).digest()
 
 /** An id for a session that doesn't reveal its token. */
@@ -106,7 +114,7 @@ export const sessionIdOf = (token: string): string => tokenHash(token).toString(
 
 /** Starts a session and returns its token for the browser's cookie. The server stores only a hash of it. */
 export const startSession = (store: Store, accountId: string, now = Date.now()): string => {
-  const token = randomBytes(32).toString("base64url")
+  const token = randomBytes(tokenBytes).toString("base64url")
   store.transaction(() => {
     store.db.prepare("DELETE FROM sessions WHERE expires_at < ?").run(now)
     store.db
@@ -126,7 +134,7 @@ export const accountOfSession = (store: Store, token: string, now = Date.now()):
     .get(hash, now)
   if (!found) return null
   // Each use prolongs the session, which is stored once a day at most.
-  if (found.expires_at < now + sessionMs - dayMs) {
+  if (found.expires_at < now + sessionMs - dayMs && !isOldSession(token)) {
     try {
       store.db
         .prepare("UPDATE sessions SET expires_at = ? WHERE token_hash = ?")

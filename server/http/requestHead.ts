@@ -1,9 +1,11 @@
 /** Reads the head of a request: its cookies, its origin, and the names of server and client. */
 import type { IncomingMessage } from "node:http"
 import { isIP } from "node:net"
-import { sessionDays } from "../accounts/accounts.ts"
+import { isOldSession, sessionDays } from "../accounts/accounts.ts"
 
-const cookieName = "morvi-session"
+const plainCookie = "morvi-session"
+/** Browsers take this name only from this host, while any service of the domain can set a plain cookie. */
+const hostCookie = `__Host-${plainCookie}`
 
 /** Whether the browser uses HTTPS, also if a proxy in between speaks HTTP with the server. */
 export const isSecure = (request: IncomingMessage): boolean =>
@@ -13,15 +15,26 @@ export const isSecure = (request: IncomingMessage): boolean =>
 export const hostOf = ({ headers }: IncomingMessage): string =>
   String(headers["x-forwarded-host"] ?? headers.host ?? "")
 
-export const cookieOf = ({ headers }: IncomingMessage, wanted: string): string | null => {
-  for (const pair of (headers.cookie ?? "").split(";")) {
+const cookiesOf = ({ headers }: IncomingMessage, wanted: string): string[] =>
+  (headers.cookie ?? "").split(";").flatMap(pair => {
     const [name = "", value] = pair.trim().split("=")
-    if (name === wanted && value) return value
-  }
-  return null
+    return name === wanted && value ? [value] : []
+  })
+
+export const cookieOf = (request: IncomingMessage, name: string): string | null =>
+  cookiesOf(request, name)[0] ?? null
+
+/** The session's token. Over HTTPS a plain cookie only counts for old sessions, which began with one. */
+export const sessionOf = (request: IncomingMessage): string | null => {
+  const plain = cookiesOf(request, plainCookie)
+  if (!isSecure(request)) return plain[0] ?? null
+  const own = cookieOf(request, hostCookie)
+  return own ?? (plain.length === 1 && isOldSession(plain[0]!) ? plain[0]! : null)
 }
 
-export const sessionOf = (request: IncomingMessage): string | null => cookieOf(request, cookieName)
+/** The tokens of all sessions that the browser still has, such as the old one that a new one has replaced. */
+export const sessionsOf = (request: IncomingMessage): string[] =>
+  [hostCookie, plainCookie].flatMap(name => cookiesOf(request, name)).slice(0, 10)
 
 /** A cookie that scripts can't read. `maxAge` is in seconds. */
 export const serverCookie = (
@@ -42,11 +55,15 @@ export const serverCookie = (
     ...(isSecure(request) ? ["Secure"] : []),
   ].join("; ")
 
-export const sessionCookie = (request: IncomingMessage, token: string): string =>
-  serverCookie(request, cookieName, { value: token, path: "/", maxAge: sessionDays * 86_400 })
+export const sessionCookie = (request: IncomingMessage, token: string): string => {
+  const name = isSecure(request) ? hostCookie : plainCookie
+  return serverCookie(request, name, { value: token, path: "/", maxAge: sessionDays * 86_400 })
+}
 
-export const clearedCookie = (request: IncomingMessage): string =>
-  serverCookie(request, cookieName, { value: "", path: "/", maxAge: 0 })
+export const clearedCookies = (request: IncomingMessage): string[] =>
+  [plainCookie, ...(isSecure(request) ? [hostCookie] : [])].map(name =>
+    serverCookie(request, name, { value: "", path: "/", maxAge: 0 }),
+  )
 
 /**
  * Whether a request for a change comes from another site's page. Browsers say so in `Sec-Fetch-Site` or at
