@@ -247,6 +247,9 @@ test("another user's rows stay away, even when asked for by id", async () => {
   await stream.until("checkpoint_complete")
   expect(device.titles()).toEqual(["Home"])
   expect(device.rows().has("blocks/secret")).toBe(false)
+  const waiting = stream.next()
+  writeBlock("edited", "private")
+  expect(await waiting).toBe("token_expires_in")
   await stream.close()
 })
 

@@ -226,11 +226,12 @@ export async function* syncLines(
   const spaces = spacesOfUser(store, userId)
   const followed = followedBuckets(sources, request, spaces, userId)
 
+  const isOwn = ({ objectId }: Followed): boolean =>
+    objectId === undefined || spaces.includes(spaceOfObject(store).get(objectId) ?? "")
+
   /** The buckets of unknown notes and of other accounts' notes count as empty. */
-  const readState = ({ name, objectId }: Followed): BucketState =>
-    objectId !== undefined && !spaces.includes(spaceOfObject(store).get(objectId) ?? "")
-      ? emptyBucket
-      : ops.bucket(name)
+  const readState = (bucket: Followed): BucketState =>
+    isOwn(bucket) ? ops.bucket(bucket.name) : emptyBucket
 
   const description = (bucket: Followed) => ({
     bucket: bucket.wireName,
@@ -245,6 +246,8 @@ export async function* syncLines(
   let isAcknowledged = true
   const stopWatching = [...followed.values()].map(bucket =>
     changes.listen(bucket.name, () => {
+      // Otherwise strangers would hear when a note is edited whose id they know.
+      if (!isOwn(bucket)) return
       changed.add(bucket)
       alarm.wake()
     }),
