@@ -89,6 +89,11 @@ test("a new name is asked about, and its password stays on the server", async ()
   expect(page).not.toContain("secret word")
   const count = server.store.db.prepare("SELECT count(*) FROM accounts WHERE name LIKE '%Mistype'")
   expect(count.pluck().get()).toBe(0)
+  const ticket = /name="ticket" value="([^"]+)"/.exec(page)![1]!
+  const fields = { name: "<b>Mistype", ticket, password: "secret wood" }
+  const other = await ask("/api/auth/login", { method: "POST", body: new URLSearchParams(fields) })
+  expect([other.status, await other.text()]).toEqual([400, expect.stringContaining(ticket)])
+  expect(count.get()).toBe(0)
   const forged = new URLSearchParams({ name: "Mistype", ticket: "none" })
   expect((await ask("/api/auth/login", { method: "POST", body: forged })).status).toBe(409)
 })
@@ -123,6 +128,12 @@ test("a full disk keeps nobody from reading", async () => {
     for (const path of ["/api/auth/me", "/api/auth/powersync/token"]) {
       expect((await ask(path, { headers: { cookie } })).status).toBe(200)
     }
+    vi.spyOn(console, "error").mockImplementationOnce(() => {})
+    const refused = await login("Reader", "password")
+    expect([refused.status, await refused.text()]).toEqual([
+      503,
+      expect.stringMatching(/role="alert"/),
+    ])
   } finally {
     db.pragma("query_only = 0")
   }

@@ -35,7 +35,13 @@ import {
   startSession,
 } from "./accounts.ts"
 import { isKnownBrowser, knownBrowserCookie } from "./knownBrowsers.ts"
-import { type LoginProblem, loginPage, newAccountPage, signInAddress } from "./loginPage.ts"
+import {
+  type LoginForm,
+  type LoginProblem,
+  loginPage,
+  newAccountPage,
+  signInAddress,
+} from "./loginPage.ts"
 import { createSignInBrake, type SignInAttempt } from "./signInBrake.ts"
 
 const brakeOf = perStore(createSignInBrake)
@@ -79,6 +85,55 @@ const statusOf: Readonly<Record<LoginProblem, number>> = {
   wrong_password: 401,
   busy: 429,
   not_created: 409,
+  other_password: 400,
+  fault: 503,
+}
+
+const refusal = (form: LoginForm, problem: LoginProblem): Reply =>
+  pageReply(loginPage({ ...form, problem }), statusOf[problem])
+
+/** Answers the form of the sign-in page, or that of the question whether to create an account. */
+const signInWith = async (
+  store: Store,
+  request: IncomingMessage,
+  fields: URLSearchParams,
+  form: LoginForm & { readonly name: string },
+): Promise<Reply> => {
+  const { language, name } = form
+  const enter = (account: Account | null): Reply => {
+    if (!account) return refusal(form, "not_created")
+    for (const old of sessionsOf(request)) endSession(store, old)
+    const session = startSession(store, account.id)
+    const cookies = [
+      sessionCookie(request, session),
+      knownBrowserCookie(store, request, account.name),
+    ]
+    return redirect(form.redirect, { "Set-Cookie": cookies })
+  }
+  const password = fields.get("password") ?? ""
+  const ticket = fields.get("ticket")
+  if (ticket !== null) {
+    const opened = pendingAccountsOf(store).open(ticket, password)
+    if (opened !== "other_password") return enter(opened)
+    return pageReply(newAccountPage({ ...form, ticket, problem: opened }), statusOf[opened])
+  }
+  const result = await brakeOf(store).attempt(
+    attemptOf(store, request, name),
+    () => signIn(store, name, password),
+    answer => {
+      if ("account" in answer) return "right"
+      return "problem" in answer && answer.problem === "wrong_password" ? "wrong" : null
+    },
+  )
+  if (result && "account" in result) return enter(result.account)
+  if (result && "newAccount" in result) {
+    const { newAccount } = result
+    const newTicket = pendingAccountsOf(store).keep(password, () =>
+      createAccount(store, newAccount, language),
+    )
+    return pageReply(newAccountPage({ ...form, ticket: newTicket }), 200)
+  }
+  return refusal(form, result?.problem ?? "busy")
 }
 
 export const accountRoutes: readonly Route[] = [
@@ -104,38 +159,13 @@ export const accountRoutes: readonly Route[] = [
     handle: async ({ request, store, readAppPage }) => {
       const fields = new URLSearchParams((await readBody(request, 16_384)).toString())
       const form = { ...wantedOf(request, fields), appPage: await readAppPage() }
-      const { language, name } = form
-      const refuse = (problem: LoginProblem): Reply =>
-        pageReply(loginPage({ ...form, problem }), statusOf[problem])
-      const enter = (account: Account | null): Reply => {
-        if (!account) return refuse("not_created")
-        for (const old of sessionsOf(request)) endSession(store, old)
-        const session = startSession(store, account.id)
-        const cookies = [
-          sessionCookie(request, session),
-          knownBrowserCookie(store, request, account.name),
-        ]
-        return redirect(form.redirect, { "Set-Cookie": cookies })
+      try {
+        return await signInWith(store, request, fields, form)
+      } catch (error) {
+        // As on a full disk. Browsers show the answer as a page.
+        console.error("sign-in", error)
+        return refusal(form, "fault")
       }
-      const ticket = fields.get("ticket")
-      if (ticket !== null) return enter(pendingAccountsOf(store).open(ticket))
-      const result = await brakeOf(store).attempt(
-        attemptOf(store, request, name),
-        () => signIn(store, name, fields.get("password") ?? ""),
-        answer => {
-          if ("account" in answer) return "right"
-          return "problem" in answer && answer.problem === "wrong_password" ? "wrong" : null
-        },
-      )
-      if (result && "account" in result) return enter(result.account)
-      if (result && "newAccount" in result) {
-        const { newAccount } = result
-        const newTicket = pendingAccountsOf(store).keep(() =>
-          createAccount(store, newAccount, language),
-        )
-        return pageReply(newAccountPage({ ...form, ticket: newTicket }), 200)
-      }
-      return refuse(result?.problem ?? "busy")
     },
   },
   {

@@ -179,14 +179,25 @@ const mostKept = 1000
 /** Creates the account. Null if its name was taken meanwhile. */
 type OpenAccount = () => Account | null
 
+interface PendingAccount {
+  readonly open: OpenAccount
+  /** Salted by the ticket. */
+  readonly password: Buffer
+  readonly until: number
+}
+
 /**
  * Accounts that are created once the user has confirmed it. The page that asks gets only a ticket, so that
  * the password isn't sent back to the browser.
  */
 export const createPendingAccounts = () => {
-  const kept = new Map<string, { readonly open: OpenAccount; readonly until: number }>()
+  const kept = new Map<string, PendingAccount>()
+  const digest = (ticket: string, password: string): Buffer =>
+    createHash("sha256")
+      .update(`${ticket} ${password.normalize("NFKC")}`)
+      .digest()
   return {
-    keep: (open: OpenAccount): string => {
+    keep: (password: string, open: OpenAccount): string => {
       const now = Date.now()
       // The map begins with the oldest.
       for (const [ticket, { until }] of kept) {
@@ -194,12 +205,14 @@ export const createPendingAccounts = () => {
         kept.delete(ticket)
       }
       const ticket = randomUUID()
-      kept.set(ticket, { open, until: now + keptMs })
+      kept.set(ticket, { open, password: digest(ticket, password), until: now + keptMs })
       return ticket
     },
-    open: (ticket: string): Account | null => {
+    /** `password` is what the user has confirmed. */
+    open: (ticket: string, password: string): Account | "other_password" | null => {
       const found = kept.get(ticket)
-      return found && found.until > Date.now() ? found.open() : null
+      if (!found || found.until < Date.now()) return null
+      return found.password.equals(digest(ticket, password)) ? found.open() : "other_password"
     },
   }
 }

@@ -18,6 +18,7 @@ const texts = {
   ],
   name: ["名字", "名字", "Name"],
   password: ["密码", "密碼", "Password"],
+  again: ["（再输入一次）", "（再輸入一次）", " (type it again)"],
   show_password: ["显示密码", "顯示密碼", "Show password"],
   submit: ["登录", "登入", "Sign in"],
   new_title: ["创建新账号？", "要建立新帳號嗎？", "Create a new account?"],
@@ -58,6 +59,16 @@ const texts = {
     "帳號沒有建立成功。請重新填寫名字和密碼。",
     "The account was not created. Please fill in the name and the password again.",
   ],
+  other_password: [
+    "两次输入的密码不一样。",
+    "兩次輸入的密碼不一樣。",
+    "This isn't the password that you typed before.",
+  ],
+  fault: [
+    "服务器现在无法登录，可能是磁盘满了。请稍后再试。",
+    "伺服器現在無法登入，可能是磁碟滿了。請稍後再試。",
+    "The server can't sign you in right now. Its disk may be full. Please try again later.",
+  ],
   busy: [
     "这个名字正在被反复尝试登录。请等一分钟再试。",
     "這個名字正在被反覆嘗試登入。請等一分鐘再試。",
@@ -70,11 +81,11 @@ const escapeHtml = (text: string): string =>
 
 /**
  * `busy`: too many attempts are waiting. `not_created`: the name was taken before the user confirmed it,
- * or the confirmation came too late.
+ * or the confirmation came too late. `other_password`: it was confirmed with another password.
  */
-export type LoginProblem = SignInProblem | "busy" | "not_created"
+export type LoginProblem = SignInProblem | "busy" | "not_created" | "other_password" | "fault"
 
-interface LoginForm {
+export interface LoginForm {
   readonly language: Language
   /** The page to open after the sign-in. */
   readonly redirect: string
@@ -133,8 +144,8 @@ const buttonLook =
 const button = (text: string): string =>
   `<button class="${buttonLook} mt-6.5 bg-primary text-primary-foreground hover:bg-primary/88 active:bg-primary/80 group-aria-busy:opacity-45">${escapeHtml(text)}</button>`
 
-const field = (label: string, attributes: string): string =>
-  `<label class="mt-5 grid gap-1.5 font-medium">${escapeHtml(label)}<input class="field h-10 font-normal [&::-ms-reveal]:hidden [&[data-password]]:pr-10" required ${attributes}></label>`
+const field = (label: string, attributes: string, addition = ""): string =>
+  `<label class="mt-5 grid gap-1.5 font-medium"><span>${escapeHtml(label)}${addition}</span><input class="field h-10 font-normal [&::-ms-reveal]:hidden [&[data-password]]:pr-10" required ${attributes}></label>`
 
 const eye =
   '<path d="M2 12.3a1 1 0 0 1 0-.7 10.8 10.8 0 0 1 20 0 1 1 0 0 1 0 .7 10.8 10.8 0 0 1-20 0"/><circle cx="12" cy="12" r="3"/>'
@@ -145,13 +156,21 @@ const revealButton = (label: string): string =>
 <svg aria-hidden="true" width="16" height="16" viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">${eye}<path d="m3 3 18 18" class="group-aria-pressed/reveal:hidden"/></svg>
 </button>`
 
-const passwordField = (language: Language, attributes: string): string => {
+const passwordField = (language: Language, attributes: string, addition?: string): string => {
   const textOf = textsIn(language)
   return `<div class="relative">
-${field(textOf("password"), `type="password" data-password ${attributes}`)}
+${field(textOf("password"), `type="password" data-password ${attributes}`, addition)}
 ${revealButton(textOf("show_password"))}
 </div>`
 }
+
+const problemText = ({ language, name = "", problem }: LoginForm): string => {
+  if (!problem) return ""
+  const text = textsIn(language)(problem).replace("{name}", () => name.trim())
+  return `<p id="problem" role="alert" class="mt-5 text-destructive">${escapeHtml(text)}</p>`
+}
+
+const describedByProblem = ' aria-invalid="true" aria-describedby="problem"'
 
 const hidden = (name: string, value: string): string =>
   `<input type="hidden" name="${name}" value="${escapeHtml(value)}">`
@@ -159,7 +178,7 @@ const hidden = (name: string, value: string): string =>
 export const loginPage = (form: LoginForm): string => {
   const { language, redirect, name = "", problem } = form
   const textOf = textsIn(language)
-  const described = problem ? ' aria-invalid="true" aria-describedby="problem"' : ""
+  const described = problem ? describedByProblem : ""
   const focus = (field: "name" | "password") =>
     (problem === "wrong_password" || problem === "too_short") === (field === "password")
       ? " autofocus"
@@ -168,7 +187,7 @@ export const loginPage = (form: LoginForm): string => {
     form,
     textOf("title"),
     textOf("hint"),
-    `${problem ? `<p id="problem" role="alert" class="mt-5 text-destructive">${escapeHtml(textOf(problem).replace("{name}", () => name.trim()))}</p>` : ""}
+    `${problemText(form)}
 ${hidden("redirect", redirect)}${hidden("language", language)}
 ${field(textOf("name"), `name="name" value="${escapeHtml(name)}" maxlength="${maxNameLength}" autocomplete="username" autocapitalize="none" autocorrect="off" spellcheck="false"${focus("name")}${described}`)}
 ${passwordField(language, `name="password" maxlength="${maxPasswordLength}" autocomplete="current-password"${focus("password")}${described}`)}
@@ -177,20 +196,24 @@ ${button(textOf("submit"))}`,
 }
 
 /**
- * Asks whether to create an account, since the name could be mistyped. The password isn't sent back; the
- * application's script shows what was typed, and whether the device has notes of that name. The question
- * gets the focus and not the button, so that pressing Enter twice doesn't confirm it unread.
+ * Asks whether to create an account, since the name could be mistyped. The password isn't sent back, so it
+ * is typed again, unless the application's script has sent the form: then it shows what was typed. It also
+ * shows whether the device has notes of that name. The question gets the focus and not the button, so that
+ * pressing Enter twice doesn't confirm it unread.
  */
 export const newAccountPage = (form: LoginForm & { readonly ticket: string }): string => {
-  const { language, redirect, name = "", ticket } = form
+  const { language, redirect, name = "", ticket, problem } = form
   const textOf = textsIn(language)
+  const again = `<span data-again>${escapeHtml(textOf("again"))}</span>`
+  const password = `name="password" maxlength="${maxPasswordLength}" autocomplete="new-password"${problem ? describedByProblem : ""}`
   return page(
     form,
     textOf("new_title"),
     textOf("new_hint").replace("{name}", () => name.trim()),
-    `<p data-device-notes hidden class="mt-5 text-pretty">${escapeHtml(textOf("device_notes"))}</p>
+    `${problemText(form)}
+<p data-device-notes hidden class="mt-5 text-pretty">${escapeHtml(textOf("device_notes"))}</p>
 ${hidden("redirect", redirect)}${hidden("language", language)}${hidden("name", name)}${hidden("ticket", ticket)}
-<div data-typed-password hidden>${passwordField(language, 'readonly autocomplete="off"')}</div>
+<div data-typed-password>${passwordField(language, password, again)}</div>
 ${button(textOf("create"))}
 <a href="${escapeHtml(signInAddress(form))}" class="${buttonLook} mt-2 text-muted-foreground hover:text-foreground">${escapeHtml(textOf("back"))}</a>`,
     ' tabindex="-1" autofocus',

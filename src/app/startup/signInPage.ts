@@ -35,10 +35,11 @@ const offerPassword = (): void => {
  * nor the notes of a lost account could be recovered.
  */
 const showBeforeCreating = (typed: FormDataEntryValue | null, name: FormDataEntryValue | null) => {
-  const password = signIn!.querySelector<HTMLElement>("[data-typed-password]")
+  const password = signIn!.querySelector<HTMLInputElement>("[data-typed-password] input")
   if (password && typeof typed === "string") {
-    password.querySelector("input")!.value = typed
-    password.hidden = false
+    password.value = typed
+    password.readOnly = true
+    signIn!.querySelector("[data-again]")?.remove()
   }
   const notes = signIn!.querySelector<HTMLElement>("[data-device-notes]")
   const owner = readDbOwner()?.displayName
@@ -56,7 +57,8 @@ const send = async (form: HTMLFormElement): Promise<boolean> => {
   const main = page.querySelector("#sign-in > main")!
   const next = main.querySelector<HTMLElement>("[autofocus]")!
   signIn!.replaceChildren(main)
-  showBeforeCreating(fields.get("password"), fields.get("name"))
+  // With a ticket, the password was typed again already, and differently.
+  showBeforeCreating(fields.has("ticket") ? null : fields.get("password"), fields.get("name"))
   offerPassword()
   document.title = page.title
   next.focus()
