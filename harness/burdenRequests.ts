@@ -81,3 +81,11 @@ export const note = ({ spaceId }: Account, title: string, id = randomUUID()): Op
 
 export const many = <T>(count: number, make: (index: number) => T): T[] =>
   Array.from({ length: count }, (_, index) => make(index))
+
+export const syncToken = async (
+  server: ServerAddress,
+  { cookie }: Account,
+): Promise<{ readonly token: string }> => {
+  const answer = await fetch(`${server.url}/api/auth/powersync/token`, { headers: { cookie } })
+  return (await answer.json()) as { token: string }
+}

@@ -11,6 +11,7 @@ import {
   type Op,
   post,
   type ServerAddress,
+  syncToken,
   textNode,
   upload,
 } from "./burdenRequests.ts"
@@ -108,9 +109,8 @@ export const burdens: Readonly<
       const lines = many(300, () => line(account, [textNode("w".repeat(20_000))]))
       await upload(server, account, lines)
     }
-    const { cookie, noteId: object_id } = account
-    const answer = await fetch(`${server.url}/api/auth/powersync/token`, { headers: { cookie } })
-    const { token } = (await answer.json()) as { token: string }
+    const { noteId: object_id } = account
+    const { token } = await syncToken(server, account)
     const subscriptions = [{ stream: "object_body", parameters: { object_id } }]
     const body = JSON.stringify({ streams: { subscriptions } })
     const end = new AbortController()

@@ -3,14 +3,15 @@ import { createServer, type IncomingMessage, type Server } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join, resolve } from "node:path"
 import { accountOfSession } from "./accounts/accounts.ts"
+import { networkOf } from "./accounts/signInBrake.ts"
 import { expireExports, resumeExports } from "./exports/exportJobs.ts"
-import { createAllowances } from "./fairness/fairShares.ts"
 import { deletionDate } from "./history/deletionDate.ts"
 import { eraseDeletedNotes } from "./history/eraseDeleted.ts"
 import { pruneHistory } from "./history/pastNotes.ts"
 import { createRouter, type Exchange, type Route } from "./http/exchange.ts"
 import { busy, failure, HttpError, json, type Reply, redirect, sendReply } from "./http/reply.ts"
-import { hostOf, isCrossSite, isOwnHost, sessionOf } from "./http/requestHead.ts"
+import { addressOf, hostOf, isCrossSite, isOwnHost, sessionOf } from "./http/requestHead.ts"
+import { countRequest } from "./http/requestRoom.ts"
 import { serveStatic } from "./http/sendFile.ts"
 import { resumeImports } from "./imports/runImport.ts"
 import { keepTextsFor } from "./read/noteTexts.ts"
@@ -78,9 +79,6 @@ const crossSiteRefusal = (request: IncomingMessage): HttpError => {
   const headers = { "Content-Type": "text/plain; charset=utf-8", "Cache-Control": "no-store" }
   return new HttpError({ status: 403, headers, body: `${text}\n` })
 }
-
-/** Limits the memory that each account's answers take until the client has read them. */
-const unfetched = createAllowances(64 * 1024 * 1024)
 
 const toApp = (): Reply => redirect("/app/")
 
@@ -157,12 +155,16 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
     if (found === "wrong_method") throw failure(405, "wrong_method")
     if (!found) throw failure(404, "not_found")
     const { route, params } = found
-    if (route.open) return route.handle({ ...exchange, params })
+    if (route.open) {
+      countRequest(request, exchange.response, networkOf(addressOf(request)))
+      return route.handle({ ...exchange, params })
+    }
     const session = sessionOf(request)
     const account = session && accountOfSession(store, session)
     // A tab names the account that it was opened for. Another one may have signed in since.
     const meant = request.headers["x-account"]
     if (!account || (meant ?? account.id) !== account.id) throw failure(401, "signed_out")
+    const room = countRequest(request, exchange.response, account.id)
     keepTextsFor(store, account)
     for (const [name, table] of Object.entries(route.names ?? {})) {
       if (table && !findOwnRow(store, account.id, table, params[name]!)) {
@@ -171,9 +173,8 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
     }
     const reply = await route.handle({ ...exchange, params, account })
     if (!reply?.body || exchange.response.destroyed) return reply
-    const size = Buffer.byteLength(reply.body)
-    if (!unfetched.take(account.id, size)) throw busy(5)
-    exchange.response.once("close", () => unfetched.leave(account.id, size))
+    if (!room.take(Buffer.byteLength(reply.body))) throw busy(5)
+    room.waits = true
     return reply
   }
 

@@ -1,6 +1,6 @@
 /**
- * Keeps a single account from slowing down all others, by breaks in long work, by turns, by limits for
- * memory, and by threads.
+ * Keeps a single account from slowing down all others, by breaks in long work, by turns, by measuring what
+ * is parsed, and by threads.
  */
 
 import { Worker } from "node:worker_threads"
@@ -58,30 +58,6 @@ export const createTurns = (): Turns => {
   }
 }
 
-/** Limits the bytes that each account can hold in memory for one purpose. */
-interface Allowances {
-  /** False if the account would hold too much. It then gets nothing. */
-  take(accountId: string, bytes: number): boolean
-  leave(accountId: string, bytes: number): void
-}
-
-export const createAllowances = (mostBytes: number): Allowances => {
-  const taken = new Map<string, number>()
-  const change = (accountId: string, bytes: number): void => {
-    const all = (taken.get(accountId) ?? 0) + bytes
-    if (all === 0) taken.delete(accountId)
-    else taken.set(accountId, all)
-  }
-  return {
-    take: (accountId, bytes) => {
-      if ((taken.get(accountId) ?? 0) + bytes > mostBytes) return false
-      change(accountId, bytes)
-      return true
-    },
-    leave: (accountId, bytes) => change(accountId, -bytes),
-  }
-}
-
 /**
  * Counts the values in a JSON text without parsing it. Parsing a few megabytes of nothing but brackets
  * would take many times their size in memory, and seconds in which nobody else is answered.
@@ -89,6 +65,8 @@ export const createAllowances = (mostBytes: number): Allowances => {
 interface JsonSize {
   /** Adds the next piece of the text. False if there are too many values or they are nested too deep. */
   add(piece: Uint8Array): boolean
+  /** The number of values so far. */
+  values(): number
 }
 
 const quote = 0x22
@@ -122,6 +100,7 @@ export const measureJson = (mostValues: number, deepest: number): JsonSize => {
       }
       return values <= mostValues
     },
+    values: () => values,
   }
 }
 

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from "node:http"
 import { measureJson, nextTurn } from "../fairness/fairShares.ts"
-import { failure } from "./reply.ts"
+import { busy, failure } from "./reply.ts"
+import { roomOf } from "./requestRoom.ts"
 
 const defaultLimit = 1024 * 1024
 
@@ -30,11 +31,14 @@ export const readChunks = async (
   if (Number(request.headers["content-length"]) > maxBytes) throw failure(413, "too_large")
   let size = 0
   let stretch = 0
+  const room = roomOf(request)
+  room.waits = true
   request.setTimeout(longestPauseMs, () => request.destroy())
   try {
     for await (const chunk of request.iterator({ destroyOnReturn: false })) {
       size += chunk.length
       if (size > maxBytes) throw failure(413, "too_large")
+      if (!room.take(chunk.length)) throw busy(30)
       take(chunk)
       stretch += chunk.length
       if (stretch < longestStretch) continue
@@ -46,6 +50,7 @@ export const readChunks = async (
     void drain(request)
     throw error
   } finally {
+    room.waits = false
     request.setTimeout(0)
   }
 }
@@ -64,6 +69,25 @@ interface JsonLimits {
   readonly values: number
 }
 
+/** The memory that a parsed value takes beside its text, in bytes. */
+const valueBytes = 32
+
+/** Reads a JSON text and counts its values while it arrives. */
+export const readJsonChunks = async (
+  request: IncomingMessage,
+  { bytes, values, depth }: JsonLimits & { readonly depth: number },
+  take: (chunk: Buffer) => void,
+): Promise<void> => {
+  const size = measureJson(values, depth)
+  const room = roomOf(request)
+  await readChunks(request, bytes, chunk => {
+    const before = size.values()
+    if (!size.add(chunk)) throw failure(413, "too_large")
+    if (!room.take((size.values() - before) * valueBytes)) throw busy(30)
+    take(chunk)
+  })
+}
+
 /** The deepest nesting in a request. Real ones hold records with lists of texts. */
 const deepest = 50
 
@@ -72,12 +96,8 @@ export const readJson = async (
   request: IncomingMessage,
   { bytes, values }: JsonLimits = { bytes: defaultLimit, values: 100_000 },
 ): Promise<unknown> => {
-  const size = measureJson(values, deepest)
   const chunks: Buffer[] = []
-  await readChunks(request, bytes, chunk => {
-    if (!size.add(chunk)) throw failure(413, "too_large")
-    chunks.push(chunk)
-  })
+  await readJsonChunks(request, { bytes, values, depth: deepest }, chunk => chunks.push(chunk))
   try {
     return JSON.parse(Buffer.concat(chunks).toString())
   } catch {

@@ -12,11 +12,8 @@ const grantOf = ({ request, sync }: Exchange): SyncGrant => {
   return grant
 }
 
-/**
- * One megabyte for each line. A client that opens many streams and reads none keeps one line of each in
- * the server's memory.
- */
-const pace = { size: () => 1024 * 1024 }
+/** Short lines, since the server keeps one for each stream that nobody reads. */
+const pace = { size: () => 256 * 1024 }
 
 const lostSocket =
   "No device can connect: the proxy before this server passes on no web sockets. In nginx: proxy_http_version 1.1; proxy_set_header Upgrade $http_upgrade; proxy_set_header Connection upgrade;"
@@ -51,7 +48,11 @@ export const syncRoutes: readonly Route[] = [
       const abort = new AbortController()
       response.on("close", () => abort.abort())
       const asBson = request.headers.accept?.includes(bsonStream) ?? false
-      const lines = sync.lines(grant, body, abort.signal, pace)
+      const lines = sync.lines(grant, body, {
+        signal: abort.signal,
+        pace,
+        drop: () => response.destroy(),
+      })
       response.writeHead(200, {
         "Content-Type": asBson ? bsonStream : "application/x-ndjson",
         "Cache-Control": "no-store",

@@ -3,7 +3,8 @@ import type { IncomingMessage } from "node:http"
 import type { Duplex } from "node:stream"
 import { type WebSocket, WebSocketServer } from "ws"
 import { accountOfSession, noticeEndedSessions, sessionEndSignal } from "../accounts/accounts.ts"
-import { failure } from "../http/reply.ts"
+import { openRoom } from "../fairness/memoryBudget.ts"
+import { busy, failure } from "../http/reply.ts"
 import { sessionOf } from "../http/requestHead.ts"
 import type { Store } from "../store/openStore.ts"
 import { createOpReader } from "./opReader.ts"
@@ -121,17 +122,44 @@ export interface SyncOptions {
   readonly keepAliveMs?: number
 }
 
+interface Connection {
+  readonly signal: AbortSignal
+  /** Tells how long the lines should be. */
+  readonly pace: Pick<LinePace, "size">
+  /** Ends the connection of a client that reads too slowly, when others need the memory. */
+  readonly drop: () => void
+}
+
+/** Counts the memory of a stream for the account: the request, and the line that is being sent. */
+async function* counted(
+  lines: AsyncIterable<Buffer>,
+  userId: string,
+  request: string,
+  drop: () => void,
+): AsyncGenerator<Buffer, void, undefined> {
+  const room = openRoom(userId, drop)
+  room.waits = true
+  const take = (bytes: number) => {
+    if (!room.take(bytes)) throw busy(30)
+  }
+  try {
+    take(request.length)
+    for await (const line of lines) {
+      take(line.length)
+      yield line
+      room.leave(line.length)
+    }
+  } finally {
+    room.close()
+  }
+}
+
 /** The service from which devices get their rows. */
 export interface SyncService {
   readonly tokens: SyncTokens
   readonly writeCheckpoints: WriteCheckpoints
-  /** The lines of a stream as BSON documents. `pace` tells how long they should be. */
-  lines(
-    grant: SyncGrant,
-    request: string,
-    signal: AbortSignal,
-    pace: Pick<LinePace, "size">,
-  ): AsyncIterable<Buffer>
+  /** The lines of a stream as BSON documents. */
+  lines(grant: SyncGrant, request: string, connection: Connection): AsyncIterable<Buffer>
   /** Turns a request into a web socket. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void
   close(): void
@@ -178,12 +206,12 @@ export const createSyncService = (
     writeCheckpoints,
     keepAliveMs,
   }
-  const lines: SyncService["lines"] = (grant, request, signal, pace) => {
+  const lines: SyncService["lines"] = (grant, request, { signal, pace, drop }) => {
     const ends = grant.signedOut ? AbortSignal.any([signal, grant.signedOut]) : signal
     const wanted = parseSyncRequest(request)
     // With a new token the device learns of the loss. Otherwise it would drop what was lost.
     if (hasLostSince(store, grant.known, positionsHere(store, wanted))) throw badToken()
-    return syncLines(sources, grant, wanted, ends, pace)
+    return counted(syncLines(sources, grant, wanted, ends, pace), grant.userId, request, drop)
   }
 
   const sockets = new WebSocketServer({
@@ -217,7 +245,7 @@ export const createSyncService = (
       stream: (token, { data }, signal, pace) => {
         const grant = tokens.verify(token)
         if (!grant) throw badToken()
-        return lines(grant, data, signal, pace)
+        return lines(grant, data, { signal, pace, drop: () => socket.terminate() })
       },
     })
   })

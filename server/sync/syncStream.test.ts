@@ -117,9 +117,12 @@ const createDevice = () => {
           })),
         },
       }
-      const pace = { size: () => Infinity }
       const grant = { userId: user, expiresAt, known: { lastOp: 0, wasHere: true } }
-      const lines = sync.lines(grant, JSON.stringify(request), abort.signal, pace)
+      const lines = sync.lines(grant, JSON.stringify(request), {
+        signal: abort.signal,
+        pace: { size: () => Infinity },
+        drop: () => abort.abort(),
+      })
       const iterator = lines[Symbol.asyncIterator]()
       const next = async () => {
         const { done, value } = await iterator.next()

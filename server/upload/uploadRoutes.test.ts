@@ -10,7 +10,7 @@ const send = (text: string, pieceBytes: number) => {
     bytes.subarray(at * pieceBytes, (at + 1) * pieceBytes),
   )
   const request = Object.assign(Readable.from(pieces), { headers: {}, setTimeout: () => {} })
-  return readUpload(request as unknown as IncomingMessage, () => {})
+  return readUpload(request as unknown as IncomingMessage)
 }
 
 test("an upload is read change by change, however it is cut on its way", async () => {

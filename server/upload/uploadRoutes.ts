@@ -1,11 +1,10 @@
 import type { IncomingMessage } from "node:http"
 import { longestValue } from "#model/blocks/block.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { createAllowances, measureJson } from "../fairness/fairShares.ts"
 import { commitInSteps } from "../fairness/groupCommit.ts"
 import type { Route } from "../http/exchange.ts"
-import { readChunks } from "../http/readBody.ts"
-import { busy, failure, json } from "../http/reply.ts"
+import { readJsonChunks } from "../http/readBody.ts"
+import { failure, json } from "../http/reply.ts"
 import { lastOp } from "../sync/opReader.ts"
 import { restoredFrom, startsToTell } from "../sync/serverStarts.ts"
 import { uploadSteps } from "./handleUpload.ts"
@@ -94,21 +93,13 @@ const createCutter = (takeRecord: (json: string, isWhole: boolean) => string) =>
 
 /**
  * Parses each change as soon as it has arrived. Parsing all of them at once would hold up other requests
- * and take several times the memory. `takeRoom` gets the size of each piece and can refuse it by throwing.
+ * and take several times the memory.
  */
-export const readUpload = async (
-  request: IncomingMessage,
-  takeRoom: (bytes: number) => void,
-): Promise<unknown> => {
-  const size = measureJson(uploadLimits.values, uploadLimits.depth)
+export const readUpload = async (request: IncomingMessage): Promise<unknown> => {
   const changes: unknown[] = []
   const cutter = createCutter((json, isWhole) => `[${changes.push(readChange(json, isWhole)) - 1}]`)
   try {
-    await readChunks(request, uploadLimits.bytes, chunk => {
-      takeRoom(chunk.length)
-      if (!size.add(chunk)) throw failure(413, "too_large")
-      cutter.add(chunk)
-    })
+    await readJsonChunks(request, uploadLimits, cutter.add)
     const frame = cutter.end()
     if (frame.length > longestFrame) throw failure(413, "too_large")
     const body: unknown = JSON.parse(frame)
@@ -122,46 +113,24 @@ export const readUpload = async (
   }
 }
 
-/**
- * Limits the memory of an account's uploads, from the first byte to the answer. Together they may take as
- * much as the largest one.
- */
-const room = createAllowances(uploadLimits.bytes)
-
-const withRoom = async <T>(
-  accountId: string,
-  work: (takeRoom: (bytes: number) => void) => Promise<T>,
-): Promise<T> => {
-  let own = 0
-  try {
-    return await work(bytes => {
-      if (!room.take(accountId, bytes)) throw busy(30)
-      own += bytes
-    })
-  } finally {
-    room.leave(accountId, own)
-  }
-}
-
 export const uploadRoutes: readonly Route[] = [
   {
     method: "POST",
     path: "/api/sync/upload",
-    handle: ({ request, store, account }) =>
-      withRoom(account.id, async takeRoom => {
-        const body = await readUpload(request, takeRoom)
-        const known = String(request.headers["x-last-op"])
-        const lost = restoredFrom(store, known)
-        const serverStart = startsToTell(store, known)
-        if (lost !== null) return json({ restoredFrom: lost, serverStart }, 409)
-        try {
-          const steps = uploadSteps(store, account, body)
-          const answer = await commitInSteps(store, account.id, steps)
-          return json({ ...answer, lastOp: lastOp(store).get(), serverStart })
-        } catch (error) {
-          if (error instanceof MalformedUpload) throw failure(400, error.message)
-          throw error
-        }
-      }),
+    handle: async ({ request, store, account }) => {
+      const body = await readUpload(request)
+      const known = String(request.headers["x-last-op"])
+      const lost = restoredFrom(store, known)
+      const serverStart = startsToTell(store, known)
+      if (lost !== null) return json({ restoredFrom: lost, serverStart }, 409)
+      try {
+        const steps = uploadSteps(store, account, body)
+        const answer = await commitInSteps(store, account.id, steps)
+        return json({ ...answer, lastOp: lastOp(store).get(), serverStart })
+      } catch (error) {
+        if (error instanceof MalformedUpload) throw failure(400, error.message)
+        throw error
+      }
+    },
   },
 ]

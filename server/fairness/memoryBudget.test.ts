@@ -1,0 +1,25 @@
+import { expect, test } from "vitest"
+import { createMemoryBudget } from "./memoryBudget.ts"
+
+test("who holds the most gives way, with the oldest work that waits for its client", () => {
+  const open = createMemoryBudget(100, 60)
+  const dropped: string[] = []
+  const hold = (owner: string, name: string, bytes: number, waits = true) => {
+    const room = open(owner, () => dropped.push(name))
+    room.waits = waits
+    return { room, isTaken: room.take(bytes) }
+  }
+  const busy = hold("greedy", "at work", 20, false)
+  const first = hold("greedy", "first", 20)
+  hold("greedy", "second", 20)
+  expect(hold("greedy", "too much", 1).isTaken).toBe(false)
+  expect(hold("modest", "small", 30).isTaken).toBe(true)
+  expect(dropped).toEqual([])
+  expect(hold("newcomer", "new", 20).isTaken).toBe(true)
+  expect(dropped).toEqual(["first"])
+  expect(first.room.take(1)).toBe(false)
+  first.room.close()
+  busy.room.close()
+  expect(hold("newcomer", "another", 30).isTaken).toBe(true)
+  expect(dropped).toEqual(["first"])
+})

@@ -1,0 +1,20 @@
+import type { IncomingMessage, ServerResponse } from "node:http"
+import { openRoom, type Room } from "../fairness/memoryBudget.ts"
+
+const rooms = new WeakMap<IncomingMessage, Room>()
+
+/** Counts the memory of a request for its owner, until the client has read the answer. */
+export const countRequest = (
+  request: IncomingMessage,
+  response: ServerResponse,
+  ownerId: string,
+): Room => {
+  const room = openRoom(ownerId, () => response.destroy())
+  rooms.set(request, room)
+  response.once("close", room.close)
+  return room
+}
+
+const unlimited: Room = { waits: false, take: () => true, leave: () => {}, close: () => {} }
+
+export const roomOf = (request: IncomingMessage): Room => rooms.get(request) ?? unlimited
