@@ -19,7 +19,7 @@ import { elapsed, type Figure } from "./figure.ts"
 const memoryOf = async ({ pid }: TestServer): Promise<number> =>
   Number(/VmRSS:\s+(\d+)/.exec(await readFile(`/proc/${pid}/status`, "utf8"))?.[1]) / 1024
 
-/** Somebody else writes, looks for it, and asks for what the sync client asks for. */
+/** Somebody else writes, looks for it, opens the page, and asks for what the sync client asks for. */
 const watchNeighbour = (server: TestServer, account: Account) => {
   const { cookie } = account
   let longest = 0
@@ -36,6 +36,9 @@ const watchNeighbour = (server: TestServer, account: Account) => {
   const ended = Promise.all([
     repeat(() => upload(server, account, [line(account, [textNode("my own line")])])),
     repeat(() => post(server, account, "/api/read/search", { query: "own line", limit: 24 })),
+    repeat(async () => {
+      await (await fetch(`${server.url}/app/logo.png`)).arrayBuffer()
+    }),
     repeat(async () => {
       const token = await fetch(`${server.url}/api/auth/powersync/token`, { headers: { cookie } })
       await token.arrayBuffer()

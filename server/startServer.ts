@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server } from "node:http"
 import type { AddressInfo } from "node:net"
 import { join, resolve } from "node:path"
 import { accountOfSession } from "./accounts/accounts.ts"
-import { networkOf } from "./accounts/signInBrake.ts"
+import { siteOf } from "./accounts/signInBrake.ts"
 import { expireExports, resumeExports } from "./exports/exportJobs.ts"
 import { deletionDate } from "./history/deletionDate.ts"
 import { eraseDeletedNotes } from "./history/eraseDeleted.ts"
@@ -156,7 +156,7 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
     if (!found) throw failure(404, "not_found")
     const { route, params } = found
     if (route.open) {
-      countRequest(request, exchange.response, networkOf(addressOf(request)))
+      countRequest(request, exchange.response, siteOf(addressOf(request)))
       return route.handle({ ...exchange, params })
     }
     const session = sessionOf(request)

@@ -42,7 +42,7 @@ import {
   newAccountPage,
   signInAddress,
 } from "./loginPage.ts"
-import { createSignInBrake, type SignInAttempt } from "./signInBrake.ts"
+import { createSignInBrake, type SignInAttempt, siteOf } from "./signInBrake.ts"
 
 const brakeOf = perStore(createSignInBrake)
 const pendingAccountsOf = perStore(createPendingAccounts)
@@ -128,7 +128,8 @@ const signInWith = async (
   if (result && "account" in result) return enter(result.account)
   if (result && "newAccount" in result) {
     const { newAccount } = result
-    const newTicket = pendingAccountsOf(store).keep(password, () =>
+    const site = siteOf(addressOf(request))
+    const newTicket = pendingAccountsOf(store).keep(site, password, () =>
       createAccount(store, newAccount, language),
     )
     return pageReply(newAccountPage({ ...form, ticket: newTicket }), 200)

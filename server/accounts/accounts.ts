@@ -174,12 +174,14 @@ export const noticeEndedSessions = (store: Store): void => {
 }
 
 const keptMs = 15 * 60_000
-const mostKept = 1000
+/** Of one site, so that strangers can't use up the tickets of everybody. */
+const mostKept = 20
 
 /** Creates the account. Null if its name was taken meanwhile. */
 type OpenAccount = () => Account | null
 
 interface PendingAccount {
+  readonly site: string
   readonly open: OpenAccount
   /** Salted by the ticket. */
   readonly password: Buffer
@@ -197,15 +199,17 @@ export const createPendingAccounts = () => {
       .update(`${ticket} ${password.normalize("NFKC")}`)
       .digest()
   return {
-    keep: (password: string, open: OpenAccount): string => {
+    keep: (site: string, password: string, open: OpenAccount): string => {
       const now = Date.now()
       // The map begins with the oldest.
       for (const [ticket, { until }] of kept) {
-        if (until > now && kept.size < mostKept) break
+        if (until > now) break
         kept.delete(ticket)
       }
+      const ofSite = [...kept].filter(([, pending]) => pending.site === site)
+      if (ofSite.length >= mostKept) kept.delete(ofSite[0]![0])
       const ticket = randomUUID()
-      kept.set(ticket, { open, password: digest(ticket, password), until: now + keptMs })
+      kept.set(ticket, { site, open, password: digest(ticket, password), until: now + keptMs })
       return ticket
     },
     /** `password` is what the user has confirmed. */

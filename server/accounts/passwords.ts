@@ -1,6 +1,7 @@
 import { type ScryptOptions, scrypt, timingSafeEqual } from "node:crypto"
 import { promisify } from "node:util"
 import { hash, verify } from "@node-rs/argon2"
+import { createTurns } from "../fairness/fairShares.ts"
 
 /**
  * Passwords are stored as salted hashes that take some 20 ms each, so that guessing is slow. `memoryCost`
@@ -8,8 +9,14 @@ import { hash, verify } from "@node-rs/argon2"
  */
 const cost = { memoryCost: 19_456, timeCost: 5, parallelism: 1 }
 
+/** Passwords are computed by the threads that also read files, so that half of them stay free. */
+const places = ["first", "second"] as const
+const turns = createTurns()
+const inTurn = <T>(work: () => Promise<T>): Promise<T> =>
+  turns.take(turns.waiting(places[0]) > turns.waiting(places[1]) ? places[1] : places[0], work)
+
 export const hashPassword = (password: string): Promise<string> =>
-  hash(password.normalize("NFKC"), cost)
+  inTurn(() => hash(password.normalize("NFKC"), cost))
 
 const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
 
@@ -24,5 +31,5 @@ const checkOldHash = async (password: string, stored: string): Promise<boolean> 
 
 export const checkPassword = (password: string, stored: string): Promise<boolean> => {
   const check = isOldHash(stored) ? checkOldHash : (text: string) => verify(stored, text)
-  return check(password.normalize("NFKC"), stored)
+  return inTurn(() => check(password.normalize("NFKC"), stored))
 }

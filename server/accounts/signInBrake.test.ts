@@ -78,6 +78,33 @@ test("who guesses from many networks is slowed down for the name, and its owner 
 })
 
 test.each([
+  ["forty networks of one site", (index: number) => `2001:db8:0:${index}::1`],
+  ["forty sites", (index: number) => `10.0.1.${index}`],
+])("%s that keep guessing don't keep the owner out of a new browser", async (_, addressOf) => {
+  const brake = createSignInBrake()
+  const guessFromAll = () => {
+    for (let index = 0; index < 40; index++) guess(brake, 1, { address: addressOf(index) })
+  }
+  for (let second = 0; second < 600; second++) {
+    guessFromAll()
+    await after(1000)
+  }
+  const signIn = { ...ann, address: "2001:db8:1::1" }
+  const isIn = vi.fn()
+  const right = brake.attempt(
+    signIn,
+    async () => "ann",
+    () => "right",
+  )
+  void right.then(isIn)
+  for (let second = 0; second < 25; second++) {
+    guessFromAll()
+    await after(1000)
+  }
+  expect(isIn).toHaveBeenCalledWith("ann")
+})
+
+test.each([
   ["10.0.0.2", "10.0.0.2"],
   ["::ffff:10.0.0.2", "10.0.0.2"],
   ["::1", "0:0:0:0"],

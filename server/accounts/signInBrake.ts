@@ -31,6 +31,8 @@ const firstDelayMs = 500
 const longestDelayMs = 10_000
 const forgottenAfterMs = 15 * 60_000
 const mostWaiting = 10
+/** The most waiting guesses of one site for one name. */
+const mostOfSite = 2
 
 const delayAfter = (wrong: number, free: number): number =>
   wrong < free ? 0 : Math.min(firstDelayMs * 2 ** (wrong - free), longestDelayMs)
@@ -49,11 +51,25 @@ export const networkOf = (address: string): string => {
   return groups.map(group => Number.parseInt(group, 16).toString(16)).join(":")
 }
 
+/** The site of an address. Whoever rents one gets thousands of IPv6 networks. */
+export const siteOf = (address: string): string => networkOf(address).split(":", 3).join(":")
+
+/** A guess by a browser that the account's owner has never used, while it waits for its turn. */
+interface Guess {
+  readonly site: string
+  readonly check: () => Promise<void>
+  readonly refuse: () => void
+}
+
 export const createSignInBrake = (): SignInBrake => {
-  /** The number of wrong attempts by network and name. The latest attempt is at the end. */
+  /** The number of wrong attempts by network, site and name. The latest attempt is at the end. */
   const attempts = new Map<string, { readonly wrong: number; readonly at: number }>()
   const guesses = createTurns()
   const checks = createTurns()
+  /** By name. */
+  const strangers = new Map<string, Guess[]>()
+
+  const wrongOf = (key: string): number => attempts.get(key)?.wrong ?? 0
 
   const forget = (now: number) => {
     for (const [key, { at }] of attempts) {
@@ -62,44 +78,89 @@ export const createSignInBrake = (): SignInBrake => {
     }
   }
 
-  const slowDown = async <T>(
-    key: string,
-    free: number,
-    check: () => Promise<T | null>,
-    judge: (result: T) => Verdict,
-  ): Promise<T | null> => {
-    if (guesses.waiting(key) >= mostWaiting) return null
-    return guesses.take(key, async () => {
-      forget(Date.now())
-      const wrong = attempts.get(key)?.wrong ?? 0
-      const delay = delayAfter(wrong, free)
-      if (delay > 0) await pause(delay)
-      const result = await check()
-      const verdict = result === null ? null : judge(result)
-      // Only a right password clears the wrong attempts. An empty one between two guesses must not.
-      if (verdict) attempts.delete(key)
-      if (verdict === "wrong") attempts.set(key, { wrong: wrong + 1, at: Date.now() })
-      return result
-    })
+  const record = (key: string, verdict: Verdict) => {
+    const wrong = wrongOf(key) + 1
+    // Only a right password clears the wrong attempts. An empty one between two guesses must not.
+    if (verdict) attempts.delete(key)
+    if (verdict === "wrong") attempts.set(key, { wrong, at: Date.now() })
   }
 
+  const slowDown = async (key: string, free: number): Promise<void> => {
+    forget(Date.now())
+    const delay = delayAfter(wrongOf(key), free)
+    if (delay > 0) await pause(delay)
+  }
+
+  const siteKey = (site: string, name: string) => `site ${site} ${name}`
+
+  /** Checks the waiting guesses for a name, first those of the sites that have guessed wrong the least. */
+  const checkStrangers = async (name: string, waiting: Guess[]): Promise<void> => {
+    while (waiting.length > 0) {
+      await slowDown(`strangers ${name}`, freeAttempts.ofStrangers)
+      const wrongBy = ({ site }: Guess) => wrongOf(siteKey(site, name))
+      const next = waiting.reduce((a, b) => (wrongBy(b) < wrongBy(a) ? b : a))
+      waiting.splice(waiting.indexOf(next), 1)
+      await next.check()
+    }
+    strangers.delete(name)
+  }
+
+  /** Makes room for a guess, also in place of one by a site that has guessed wrong more often. */
+  const hasPlace = (site: string, name: string, waiting: Guess[]): boolean => {
+    if (waiting.filter(guess => guess.site === site).length >= mostOfSite) return false
+    if (waiting.length < mostWaiting) return true
+    const wrongBy = (guess: Pick<Guess, "site">) => wrongOf(siteKey(guess.site, name))
+    const worst = waiting.reduce((a, b) => (wrongBy(b) > wrongBy(a) ? b : a))
+    if (wrongBy(worst) <= wrongBy({ site })) return false
+    waiting.splice(waiting.indexOf(worst), 1)
+    worst.refuse()
+    return true
+  }
+
+  const amongStrangers = <T>(
+    site: string,
+    name: string,
+    check: () => Promise<T>,
+    judge: (result: T) => Verdict,
+  ): Promise<T | null> =>
+    new Promise((resolve, reject) => {
+      const isFirst = !strangers.has(name)
+      const waiting = strangers.get(name) ?? []
+      if (!hasPlace(site, name, waiting)) return resolve(null)
+      waiting.push({
+        site,
+        refuse: () => resolve(null),
+        check: async () => {
+          try {
+            const result = await check()
+            for (const key of [siteKey(site, name), `strangers ${name}`]) record(key, judge(result))
+            resolve(result)
+          } catch (error) {
+            reject(error)
+          }
+        },
+      })
+      strangers.set(name, waiting)
+      if (isFirst) void checkStrangers(name, waiting)
+    })
+
   return {
-    attempt: (signIn, check, judge) => {
+    attempt: async (signIn, check, judge) => {
       const name = signIn.name.slice(0, 100)
       const network = networkOf(signIn.address)
-      // A check keeps a processor busy for a while: only one runs at a time for each network and name.
-      const inTurn = () => checks.take(`from ${network}`, () => checks.take(`for ${name}`, check))
+      const site = siteOf(signIn.address)
+      // A check keeps a processor busy for a while: only one runs at a time for each site and name.
+      const inTurn = () => checks.take(`from ${site}`, () => checks.take(`for ${name}`, check))
       // Strangers' guesses must not keep the owner waiting. So pauses hold for one network, and those for
       // all networks together only for browsers that the owner has never used.
-      const isOwners = signIn.isKnown ? "known " : ""
-      return slowDown(
-        `${isOwners}${network} ${name}`,
-        freeAttempts.ofOne,
-        signIn.isKnown
-          ? inTurn
-          : () => slowDown(`strangers ${name}`, freeAttempts.ofStrangers, inTurn, judge),
-        judge,
-      )
+      const key = `${signIn.isKnown ? "known " : ""}${network} ${name}`
+      if (guesses.waiting(key) >= mostWaiting) return null
+      return guesses.take(key, async () => {
+        await slowDown(key, freeAttempts.ofOne)
+        const result = await (signIn.isKnown ? inTurn() : amongStrangers(site, name, inTurn, judge))
+        if (result !== null) record(key, judge(result))
+        return result
+      })
     },
   }
 }
