@@ -3,6 +3,7 @@ import { deserialize } from "bson"
 import type { Exchange, Route } from "../http/exchange.ts"
 import { readBody } from "../http/readBody.ts"
 import { failure, json } from "../http/reply.ts"
+import { roomOf } from "../http/requestRoom.ts"
 import { tokenOfHeader } from "./syncService.ts"
 import { maxRequestBytes, type SyncGrant } from "./syncStream.ts"
 
@@ -45,6 +46,8 @@ export const syncRoutes: readonly Route[] = [
       const { request, response, sync } = exchange
       const grant = grantOf(exchange)
       const body = (await readBody(request, maxRequestBytes)).toString()
+      // From here on, the stream is counted for its account.
+      roomOf(request).close()
       const abort = new AbortController()
       response.on("close", () => abort.abort())
       const asBson = request.headers.accept?.includes(bsonStream) ?? false

@@ -136,7 +136,7 @@ interface Table {
 }
 
 /** The most cells. A single long row among many short ones would make a table that nobody can use. */
-const mostCells = 100_000
+const mostCells = 25_000
 
 const readTable = (text: unknown): Table | null => {
   const props = typeof text === "string" ? parseJsonText(text) : null
