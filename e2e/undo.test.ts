@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { collectErrors, openApp, outline, type TestApp, waitUntilSaved } from "./browser.ts"
+import { collectErrors, goTo, openApp, outline, type TestApp, waitUntilSaved } from "./browser.ts"
 import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
@@ -53,7 +53,7 @@ test("what one types while a line becomes a task shows behind its text", async (
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 1 })
 })
 
-test("a line gets its text back from a task that was changed since, and the next undo goes on", async () => {
+test("each undo takes back the last deed: a task's date, its making, and the words before", async () => {
   const { page, task } = await writeAndMakeTask()
   const errors = collectErrors(page)
   await task.hover()
@@ -62,14 +62,34 @@ test("a line gets its text back from a task that was changed since, and the next
   await page.getByRole("menuitem", { name: "Tomorrow" }).click()
   await task.getByText("Tomorrow").waitFor()
   await page.keyboard.press("Control+z")
+  await task.getByText("Tomorrow").waitFor({ state: "detached" })
+  await page.keyboard.press("Control+z")
   await line(page, "Buy milk").waitFor()
   await page.keyboard.press("Control+z")
   await line(page, "Other").waitFor()
-  // The task that was undone is in the trash with its properties.
-  await page.getByRole("button", { name: "Open", exact: true }).click()
-  await page.getByText("This note is in the trash").waitFor()
-  await page.getByText("Tomorrow", { exact: true }).waitFor()
   expect(errors).toEqual([])
+})
+
+test("a change that is undone out of sight is named, and the message leads there", async () => {
+  const { page, ids } = await showNotes([
+    { title: "Plan", lines: ["Here"] },
+    { title: "Idea", lines: ["There"] },
+  ])
+  await goTo(page, `/o/${ids.Idea}`)
+  await line(page, "There").click()
+  await page.keyboard.press("End")
+  await page.keyboard.insertText(" and then")
+  await page.getByRole("textbox", { name: "Title" }).first().fill("Thought")
+  await page.keyboard.press("Enter")
+  await goTo(page, `/o/${ids.Plan}`)
+  await line(page, "Here").waitFor()
+  const notice = (title: string) =>
+    page.locator("[data-sonner-toast]").filter({ hasText: `Undid a change in “${title}”` })
+  await page.keyboard.press("Control+z")
+  await notice("Idea").waitFor()
+  await page.keyboard.press("Control+z")
+  await notice("Idea").getByRole("button", { name: "Open" }).click()
+  await line(page, "There").waitFor()
 })
 
 test("whoever undoes a conversion goes on in the line", async () => {

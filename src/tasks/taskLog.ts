@@ -1,65 +1,24 @@
-/** The log of tasks on this device: which occurrences of repeating tasks were done or skipped, and when. */
+/** What the log of tasks says about a task: which of its occurrences were done or skipped. */
 import { useSyncExternalStore } from "react"
-import { dataStore, queuedSql } from "#data/store/dataStore.ts"
-import { currentSpaceId, watchTable } from "#data/sync/syncDatabase.ts"
+import { taskLogStore } from "#data/objects/taskLogStore.ts"
+import { currentSpaceId } from "#data/sync/syncDatabase.ts"
 import { taskLogIdFor } from "#exchange/deterministicIds.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { createStateStore } from "#model/store/stateStore.ts"
 import { normalizeRepeatRule, type RepeatRule } from "#model/tasks/repeatRules.ts"
 import {
   compareTexts,
   doneLogEntry,
   isTaskClosed,
-  type TaskLogChange,
   type TaskLogEntry,
   taskDateOf,
 } from "#model/tasks/taskModel.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
-import { sameValue } from "#shared/lib/sameValue.ts"
 
 type Entries = readonly TaskLogEntry[]
-
-export const taskLogStore = createStateStore<{ readonly entries: Entries }>({ entries: [] })
-
-const setEntries = (entries: Entries): void => taskLogStore.setState({ entries })
-
-const without = (entries: Entries, id: string): Entries => entries.filter(entry => entry.id !== id)
-
-/** Changes that are shown but not written yet, by the id of the entry. Null for an entry that was removed. */
-const unwritten = new Map<string, TaskLogEntry | null>()
-
-const show = (id: string, entry: TaskLogEntry | null): void => {
-  const others = without(taskLogStore.getState().entries, id)
-  setEntries(entry ? [...others, entry] : others)
-}
-
-// Reading
-
-interface LogRow {
-  readonly id: string
-  readonly task_id: string
-  readonly day: string
-  readonly action: string
-  readonly at: string
-}
-
-export const loadTaskLog = async (): Promise<void> => {
-  const rows = await queuedSql.rows<LogRow>("SELECT id, task_id, day, action, at FROM task_log")
-  const stored = rows.flatMap(({ id, task_id: taskId, day, action, at }): TaskLogEntry[] =>
-    (action === "done" || action === "skip") && !unwritten.has(id)
-      ? [{ id, taskId, day, action, at }]
-      : [],
-  )
-  const entries = [...stored, ...[...unwritten.values()].filter(entry => entry !== null)]
-  // New entries draw every list of tasks again, so equal ones are ignored.
-  if (!sameValue(entries, taskLogStore.getState().entries)) setEntries(entries)
-}
-
-export const watchTaskLog = (): (() => void) => watchTable("task_log", loadTaskLog)
 
 /** The log entries of a merged task count for the task into which it was merged. */
 const mapLogRedirects = (entries: Entries, redirects: ReadonlyMap<string, string>): Entries => {
@@ -149,8 +108,6 @@ export const useOccurrenceDone = (
   return useSyncExternalStore(followLog, occurrence)
 }
 
-// Writing
-
 /**
  * The id for a new entry. Two offline devices that tick the same occurrence make the same id, so that
  * it counts once and can be unticked at once. If a day comes round again, it gets another id.
@@ -161,32 +118,4 @@ export const newLogId = (taskId: string, day: string): string => {
   let n = 0
   while (taken.has(idOf(n))) n++
   return idOf(n)
-}
-
-/**
- * Changes the log on the screen at once. `write` has to store the entry together with the task, and
- * resolves to whether it could. If not, the log changes back.
- */
-export const changeTaskLog = async (
-  change: TaskLogChange,
-  write: (change: TaskLogChange) => Promise<boolean>,
-): Promise<boolean> => {
-  const { id } = change.entry
-  const before = taskLogStore.getState().entries.find(entry => entry.id === id) ?? null
-  const after = change.adds ? change.entry : null
-  unwritten.set(id, after)
-  show(id, after)
-  let isWritten = false
-  try {
-    isWritten = await write(change)
-  } finally {
-    if (!isWritten) show(id, before)
-    if (unwritten.get(id) === after) unwritten.delete(id)
-  }
-  return isWritten
-}
-
-export const writeLogOnly = async (change: TaskLogChange): Promise<boolean> => {
-  await dataStore.updateObjects({ objects: [], log: [change] })
-  return true
 }

@@ -22,7 +22,7 @@ interface TaskLine {
 }
 
 export const finishNewTask = async ({ title, properties }: NewTask): Promise<void> => {
-  const { conflict } = await createTitled(title, classIds.task, properties)
+  const { conflict } = await createTitled(title, classIds.task, properties, { history: false })
   if (conflict !== undefined) tellConflict(conflict)
 }
 

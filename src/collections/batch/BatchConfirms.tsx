@@ -9,7 +9,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { AlertDialog, AlertDialogAction, AlertDialogCancel } from "#shared/controls/AlertDialog.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { showToast } from "#shared/lib/toasts.ts"
-import { applyBulkChanges, type BulkChange, bulkValue, propertyValue } from "./bulkChanges.ts"
+import { applyBulkChanges, type BulkChange, setProperty } from "./bulkChanges.ts"
 
 // The note layout of many notes at once
 
@@ -42,8 +42,7 @@ export const layoutChangesFor = (
 
 export const writeBatchLayout = ({ choice, changes }: LayoutPlan): Promise<number> =>
   applyBulkChanges({
-    value: propertyValue,
-    field: { key: "layout", touch: false },
+    set: setProperty("layout", false),
     changes: changes.map(change => ({ ...change, after: ownLayoutOf(choice) ?? undefined })),
     message: count =>
       translate("noteLayout.batchDone", { count, layout: layoutChoiceLabel(choice) }),
@@ -83,21 +82,14 @@ export const conversionChangesFor = (
   }
 }
 
-const typeValue = bulkValue<null, string>({
-  // The old type may have been deleted since.
-  canMove: ({ objectClassId }, _, from, to) => objectClassId === from && isNoteClass(to),
-  set: (object, _, objectClassId, now) => ({ ...object, objectClassId, lastUpdated: now }),
-})
-
 export const applyConversion = ({
   targetClassId,
   changes,
   skipped,
 }: ConversionPlan): Promise<number> =>
   applyBulkChanges({
-    value: typeValue,
-    field: null,
     changes,
+    set: (object, objectClassId, now) => ({ ...object, objectClassId, lastUpdated: now }),
     message: count =>
       translate("bulkEdit.convertDone", { count, type: classLabel(targetClassId) }) +
       (skipped ? translate("bulkEdit.convertSkippedTail", { count: skipped }) : ""),

@@ -23,7 +23,7 @@ import {
   type BulkField,
   type BulkOp,
   bulkChangesFor,
-  propertyValue,
+  setProperty,
 } from "./bulkChanges.ts"
 
 export interface BulkEditRequest {
@@ -123,8 +123,7 @@ export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
   const write = ({ changes, summary }: Pending) => {
     onClose()
     void applyBulkChanges({
-      value: propertyValue,
-      field: { key: field.key, kind, touch: true },
+      set: setProperty(field.key, true),
       changes,
       message: count => translate("bulkEdit.done", { count, what: summary }),
     })

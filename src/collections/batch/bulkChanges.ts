@@ -1,6 +1,6 @@
 /** Works out what a change of one property does to each of many objects. */
 
-import { showUndoToast } from "#data/history/historyToasts.ts"
+import { offerUndo } from "#data/history/historyToasts.ts"
 import { updateObjectsBatch } from "#data/objects/updateObject.ts"
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import {
@@ -22,8 +22,6 @@ import {
   type PropertyOption,
 } from "#model/objects/propertyKinds.ts"
 import { idsIn } from "#model/objects/propertyValues.ts"
-import type { TransactionKind } from "#model/store/outlineState.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
 import { typedValueOf } from "#objects/properties/propertyKindViews.tsx"
 import { textOf } from "#shared/lib/textOf.ts"
 
@@ -184,91 +182,33 @@ export const bulkChangesFor = (
     return sameBulkValue(field.kind, before, after) ? [] : [{ id, before, after }]
   })
 
-// Writes a change of many objects, tells the user how many it reached, and undoes it as one step
+// Writes a change of many objects, and tells the user how many it reached
 
-interface BulkState<Field, Value> {
-  readonly field: Field
-  /** The value of each object. */
-  readonly values: ReadonlyMap<string, Value>
-}
-
-interface BulkValue<Field, Value> {
-  /**
-   * Whether the object still has the first value and can get the second one. Undo leaves it alone
-   * otherwise.
-   */
-  readonly canMove: (object: ObjectRecord, field: Field, from: Value, to: Value) => boolean
-  readonly set: (object: ObjectRecord, field: Field, value: Value, now: number) => ObjectRecord
-}
-
-/** Says how one kind of value is changed in many objects. */
-export const bulkValue = <Field, Value>({ canMove, set }: BulkValue<Field, Value>) => {
-  const write = ({ field, values }: BulkState<Field, Value>): Promise<readonly string[]> =>
-    updateObjectsBatch(values.keys(), (object, now) =>
-      set(object, field, values.get(object.id)!, now),
-    )
-  const kind: TransactionKind<BulkState<Field, Value>> = {
-    async move(from, { field, values }) {
-      const { objects } = outlineStore.getState()
-      const there = [...values].filter(([id, value]) => {
-        const object = objects.get(id)
-        return object && isLive(object) && canMove(object, field, from.values.get(id)!, value)
-      })
-      if (!there.length) return "noLongerFits"
-      const moved = await write({ field, values: new Map(there) })
-      return moved.length ? "done" : "notSaved"
-    },
-  }
-  return { kind, write }
-}
-
-interface BulkWrite<Field, Value> {
-  readonly value: ReturnType<typeof bulkValue<Field, Value>>
-  readonly field: Field
+interface BulkWrite<Value> {
   readonly changes: readonly BulkChange<Value>[]
+  readonly set: (object: ObjectRecord, value: Value, now: number) => ObjectRecord
   readonly message: (count: number) => string
 }
 
 /** Resolves to the number of objects that were written. */
-export const applyBulkChanges = async <Field, Value>({
-  value: { kind, write },
-  field,
+export const applyBulkChanges = async <Value>({
   changes,
+  set,
   message,
-}: BulkWrite<Field, Value>): Promise<number> => {
-  const stateOf = (list: typeof changes, side: "before" | "after") => ({
-    field,
-    values: new Map(list.map(change => [change.id, change[side]])),
-  })
-  const written = new Set(await write(stateOf(changes, "after")))
-  const applied = changes.filter(({ id }) => written.has(id))
-  if (!applied.length) return 0
-  showUndoToast({
-    message: message(applied.length),
-    objectId: applied[0]!.id,
-    kind,
-    undo: stateOf(applied, "before"),
-    redo: stateOf(applied, "after"),
-  })
-  return applied.length
+}: BulkWrite<Value>): Promise<number> => {
+  const values = new Map(changes.map(({ id, after }) => [id, after]))
+  const { ids, step } = await updateObjectsBatch(values.keys(), (object, now) =>
+    set(object, values.get(object.id) as Value, now),
+  )
+  if (step) offerUndo(message(ids.length), step)
+  return ids.length
 }
 
-interface BulkProperty {
-  readonly key: string
-  /** The kind of the property. Without one, values are compared as they are stored. */
-  readonly kind?: PropertyKind
-  /** Whether the change counts as work on the objects, and so changes their time. */
-  readonly touch: boolean
-}
-
-export const propertyValue = bulkValue<BulkProperty, unknown>({
-  canMove: ({ properties }, { key, kind }, from) =>
-    kind
-      ? sameBulkValue(kind, properties[key], from)
-      : (properties[key] ?? null) === (from ?? null),
-  set: (object, { key, touch }, value, now) => ({
+/** `touch` says whether the change counts as work on the objects, and so changes their time. */
+export const setProperty =
+  (key: string, touch: boolean): BulkWrite<unknown>["set"] =>
+  (object, value, now) => ({
     ...object,
     properties: cleanProperties({ ...object.properties, [key]: value }),
     lastUpdated: touch ? now : object.lastUpdated,
-  }),
-})
+  })

@@ -1,7 +1,8 @@
 /** Makes databases, and objects in them. */
+
+import { createByHand } from "#data/history/creationSteps.ts"
 import { createTitled, type TitleAnswer } from "#data/objects/byTitle.ts"
 import { persistClass } from "#data/objects/classes.ts"
-import { persistNewObject } from "#data/objects/createObject.ts"
 import { liveObjectsCalled } from "#data/objects/findObjects.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newCustomClass } from "#model/objects/classDefinitions.ts"
@@ -45,7 +46,7 @@ export const createDatabase = async (
   })
   if (!database || isTaken(name)) return null
   const record = newObjectRecord(title, classIds.database, { database })
-  await persistNewObject(record)
+  await createByHand(record)
   return record
 }
 

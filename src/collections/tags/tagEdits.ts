@@ -71,6 +71,7 @@ export const moveTags = async (
   if (targetId && !liveTag(targetId)) return 0
   let count = 0
   let skipped = 0
+  const stepKey = crypto.randomUUID()
   for (const id of topmostOf(ids)) {
     const tag = liveTag(id)
     if (!tag) continue
@@ -82,7 +83,7 @@ export const moveTags = async (
     const { leaf } = splitTitlePath(tag.title)
     const title = targetId ? `${liveTag(targetId)!.title}/${leaf}` : leaf
     if (title === tag.title) continue
-    if (await updateObjectFields(id, { title })) count++
+    if (await updateObjectFields(id, { title, stepKey })) count++
     else skipped++
   }
   showToast(

@@ -1,8 +1,7 @@
 import { Trash2 } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
-import { restoreObject, tellRestored } from "#data/history/trash.ts"
-import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import { restoreUndoably } from "#data/history/trash.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -35,11 +34,7 @@ export const TrashBanner = ({ objectId, main = true }: TrashBannerProps) => {
       <Trash2 aria-hidden className="size-4 flex-none text-muted-foreground" />
       <span>{translate("trashBanner.thisObjectIsInTheTrash")}</span>
       <div className="ms-auto flex gap-2">
-        <Button
-          size="sm"
-          look="outline"
-          onClick={() => restoreObject(objectId).then(() => tellRestored(1), showSaveFailure)}
-        >
+        <Button size="sm" look="outline" onClick={() => void restoreUndoably([objectId])}>
           {translate("trashBanner.restore")}
         </Button>
         <Button size="sm" look="quiet" className="text-destructive" onClick={() => setAsking(true)}>

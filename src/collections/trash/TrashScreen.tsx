@@ -3,8 +3,7 @@ import { RotateCcw, Search, Trash2 } from "lucide-react"
 import { useMemo, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
-import { restoreFromTrash, restoreObject, tellRestored } from "#data/history/trash.ts"
-import { showSaveFailure } from "#data/objects/recordChanges.ts"
+import { restoreUndoably } from "#data/history/trash.ts"
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
 import { daysBetween } from "#model/dates/dayMath.ts"
 import { dayOfTime } from "#model/dates/timeZone.ts"
@@ -56,9 +55,6 @@ type Row =
 
 const allTypes = "*"
 const rowHeights = { batch: 36, item: 40 }
-
-const restoreAll = (ids: readonly string[]) =>
-  void restoreFromTrash(ids).then(({ length }) => tellRestored(length), showSaveFailure)
 
 const ageLabel = (deletedAt: number, now: number): string => {
   const count = trashDayCount(deletedAt, now)
@@ -139,7 +135,7 @@ export const TrashScreen = () => {
         <IconButton
           size="sm"
           label={translate("trashPage.restore")}
-          onClick={() => restoreObject(id).then(() => tellRestored(1), showSaveFailure)}
+          onClick={() => void restoreUndoably([id])}
         >
           <RotateCcw aria-hidden className="size-3.5" />
         </IconButton>
@@ -220,7 +216,7 @@ export const TrashScreen = () => {
             </span>
             {selected.size > 0 && (
               <>
-                <Button size="sm" onClick={() => restoreAll([...selected])}>
+                <Button size="sm" onClick={() => void restoreUndoably([...selected])}>
                   {translate("trashPage.restoreSelected")}
                 </Button>
                 <Button
@@ -254,7 +250,7 @@ export const TrashScreen = () => {
                   <Button
                     look="quiet"
                     size="sm"
-                    onClick={() => restoreAll(batch.map(({ id }) => id))}
+                    onClick={() => void restoreUndoably(batch.map(({ id }) => id))}
                   >
                     {translate("trashPage.restoreBatch")}
                   </Button>

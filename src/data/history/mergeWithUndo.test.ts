@@ -160,15 +160,17 @@ test("undo of a merge keeps what others did between its plan and the merge", asy
 })
 
 test("a merge is undone under properties that were changed since, and says when it can't be", async () => {
-  const client = await openDevice()
+  const [client, other] = await openDevices()
   const { data } = client
   const source = await createNote(client, "Draft", line("one"))
   const target = await createNote(client, "Plan", line("two"))
-  await openOn([client], target)
+  await openOn([client, other], target)
   await settle(client)
   await merged(client, source, target)()
-  await data.updateObjectFields(target, { properties: { description: "later", tags: ["new"] } })
-  await settle(client)
+  await shows(other, target, ...linesOf(client, target))
+  const changed = { description: "later", tags: ["new"] }
+  await other.data.updateObjectFields(target, { properties: changed })
+  await waitUntil(() => stateOf(client).objects.get(target)!.properties.description, "its change")
   const said: string[] = []
   data.setHistoryFailureHandler(({ objectId, why }) => {
     said.push(typeof why === "string" ? objectId : String(why.notNow))
@@ -182,7 +184,7 @@ test("a merge is undone under properties that were changed since, and says when 
   await step(client, "undo")
   expect(linesOf(client, target)).toEqual(["two"])
   const { properties } = stateOf(client).objects.get(target)!
-  expect(properties).toMatchObject({ description: "later", tags: ["new"] })
+  expect(properties).toMatchObject(changed)
   await step(client, "redo")
   expect(stateOf(client).objects.has(source)).toBe(false)
 

@@ -52,8 +52,8 @@ test("the home note, tasks and today stay when many objects are trashed", async 
   const client = await openDevice()
   const { data } = client
   const today = await data.ensureDailyNote(todayString())
-  const { made: task } = await data.createTitled("Call", classIds.task)
-  expect(await data.trashWithUndo([today, task!.id, data.homeObjectId(), "unknown"])).toBe(0)
+  const task = await create(client, "Call", classIds.task)
+  expect(await data.trashWithUndo([today, task, data.homeObjectId(), "unknown"])).toBe(0)
   expect(data.outlineStore.getState().undoStack).toEqual([])
 })
 

@@ -16,9 +16,8 @@ import { findNoteTitled, findTag, loadedObject } from "../objects/findObjects.ts
 import {
   chunksOf,
   type RecordChange,
-  saveInChunks,
+  saveChanges,
   showSaveFailure,
-  writeChange,
   writeChanges,
 } from "../objects/recordChanges.ts"
 import { deletedHere } from "../saving/creations.ts"
@@ -50,7 +49,7 @@ export const trashObject = async (objectId: string): Promise<void> => {
   upsertObjects([trashed])
   const { favorites } = outlineStore.getState()
   const unpinned = favorites.includes(objectId) && toggleFavoriteObject(objectId)
-  await writeChange({ before: object, after: trashed })
+  await writeChanges([{ before: object, after: trashed }])
   await unpinned
 }
 
@@ -58,6 +57,8 @@ interface TrashedObjects {
   readonly ids: readonly string[]
   /** The favourites before the objects went to the trash. */
   readonly favorites: readonly string[]
+  /** Whether the objects can still go to the trash. Without it they always can. */
+  readonly mayGo?: () => Promise<boolean>
 }
 
 const trashChange: TransactionKind<TrashedObjects & { readonly isTrashed: boolean }> = {
@@ -65,7 +66,8 @@ const trashChange: TransactionKind<TrashedObjects & { readonly isTrashed: boolea
     if (to.isTrashed) await flushSaves()
     // The user may have restored the objects by hand, or deleted them for good.
     const objects = loadedObjects(to.ids, object => isTrashed(object) !== to.isTrashed)
-    if (!objects.length) return "noLongerFits"
+    const isRefused = to.isTrashed && (await to.mayGo?.()) === false
+    if (!objects.length || isRefused) return "noLongerFits"
     if (!to.isTrashed) return (await restoreFromTrash(to.ids, to)).length ? "done" : "notSaved"
     const trashed = await moveToTrash(objects)
     return trashed ? { from: { ...from, ...trashed }, to: { ...to, ...trashed } } : "notSaved"
@@ -77,6 +79,11 @@ const trashing = (trashed: TrashedObjects) => ({
   undo: { ...trashed, isTrashed: false },
   redo: { ...trashed, isTrashed: true },
 })
+
+export const restoring = (restored: TrashedObjects) => {
+  const { kind, undo, redo } = trashing(restored)
+  return { kind, undo: redo, redo: undo }
+}
 
 /**
  * The step of undo comes first: an undo before everything is written would otherwise take back the
@@ -106,13 +113,20 @@ export const restoreObject = async (objectId: string): Promise<void> => {
   const object = loadedObject(objectId)
   if (!object || !isTrashed(object)) return
   const live = restored(object, uniqueRestoreTitles([object])[0]!)
-  await writeChange({ before: object, after: live })
+  await writeChanges([{ before: object, after: live }])
   upsertObjects([live])
 }
 
-/** Tells users of screen readers, who can't see the objects leave the trash. */
-export const tellRestored = (count: number): void => {
-  if (count > 0) announce(translate("trashPage.restored", { count }))
+/**
+ * Restores objects by the user's hand, as a step of the history. Users of screen readers are told, since
+ * they can't see the objects leave the trash.
+ */
+export const restoreUndoably = async (objectIds: readonly string[]): Promise<void> => {
+  const ids = await restoreFromTrash(objectIds)
+  const [first] = ids
+  if (!first) return
+  pushTransactionEntry(first, restoring({ ids, favorites: [] }))
+  announce(translate("trashPage.restored", { count: ids.length }))
 }
 
 export const deleteTrashedObject = async (objectId: string): Promise<void> => {
@@ -185,7 +199,7 @@ const moveToTrash = async (objects: readonly ObjectRecord[]): Promise<TrashedObj
     for (const { after } of changes) next.set(after.id, after)
     return { objects: next.finish(), ...(hadFavorites && { favorites }) }
   })
-  const written = await saveInChunks(changes)
+  const written = await saveChanges(changes)
   if (hadFavorites) {
     const unwritten = [...trashedIds].slice(written.length)
     // The favourites may have been read again meanwhile, still with all of these objects.

@@ -14,7 +14,7 @@ test("a task takes no name that something has, and keeps the text that it was ma
     expect((await data.createTitled(title, classIds.task)).conflict?.id).toBe(note.id)
   }
   const specs = [{ content: textToContent("https://example.org/spec") }]
-  const { made } = await data.createTitled("Read the spec", classIds.task, {}, specs)
+  const { made } = await data.createTitled("Read the spec", classIds.task, {}, { specs })
   const { rows } = await data.dataStore.readBlocks({ objectId: made!.id })
   expect(rows.map(({ content }) => JSON.parse(content))).toEqual([specs[0]!.content])
 })

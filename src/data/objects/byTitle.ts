@@ -16,6 +16,7 @@ import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { normalizeTitle, uniqueTitle } from "#model/titles/titleKeys.ts"
+import { createByHand } from "../history/creationSteps.ts"
 import { deletedHere, pendingCreations } from "../saving/creations.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
 import { syncedSpaceId } from "./datedLookup.ts"
@@ -45,7 +46,7 @@ const ensureDated = async (title: string, classId: string): Promise<ObjectRecord
   return undefined
 }
 
-/** The note with this title, found or newly made. */
+/** The note with this title, found or newly made as a step of the history. */
 export const findOrCreateTitled = async (
   title: string,
   classId: string = classIds.concept,
@@ -55,7 +56,7 @@ export const findOrCreateTitled = async (
   const known = found ?? (await ensureDated(title, classId))
   if (known) return known
   const record = newObjectRecord(title, classId)
-  await persistNewObject(record)
+  await createByHand(record)
   return record
 }
 
@@ -95,12 +96,19 @@ export type TitleAnswer =
   | { readonly made: ObjectRecord; readonly conflict?: undefined }
   | { readonly conflict: ObjectRecord | null; readonly made?: undefined }
 
-/** Makes a new object, unless the title is taken. The specs become its first blocks. */
+interface CreationOptions {
+  /** The first blocks of the object. */
+  readonly specs?: readonly BlockSpec[] | undefined
+  /** False if the creation belongs to another step, or to none since nobody has just asked for it. */
+  readonly history?: boolean
+}
+
+/** Makes a new object as a step of the history, unless the title is taken. */
 export const createTitled = async (
   title: string,
   classId: string,
   properties: ObjectProperties = {},
-  specs?: readonly BlockSpec[],
+  { specs, history = true }: CreationOptions = {},
 ): Promise<TitleAnswer> => {
   await titlesKnown()
   const conflict = titleConflict(title)
@@ -114,7 +122,7 @@ export const createTitled = async (
     return { made: loadedObject(dated.id)! }
   }
   const made = newObjectRecord(title, classId, properties)
-  await persistNewObject(made, specs)
+  await (history ? createByHand : persistNewObject)(made, specs)
   return { made }
 }
 

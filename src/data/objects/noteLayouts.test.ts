@@ -57,12 +57,12 @@ test("layouts are stored, and choosing one leaves the time of a note alone", asy
   expect(data.noteLayoutOf(record.id)).toBe("document")
 
   const { lastUpdated } = data.outlineStore.getState().objects.get(record.id)!
-  expect(await data.writeNoteLayouts([{ id: record.id, layout: "outline" }])).toBe(true)
+  expect(await data.writeNoteLayout(record.id, "outline")).toMatchObject({ ids: [record.id] })
   expect(data.noteLayoutOf(record.id)).toBe("outline")
   const { objects } = await data.dataStore.listObjects()
   const stored = objects.find(({ id }) => id === record.id)!
   expect(JSON.parse(stored.properties!)).toMatchObject({ layout: "outline" })
   expect(data.outlineStore.getState().objects.get(record.id)).toMatchObject({ lastUpdated })
-  await data.writeNoteLayouts([{ id: record.id, layout: null }])
+  await data.writeNoteLayout(record.id, null)
   expect(data.noteLayoutOf(record.id)).toBe("document")
 })

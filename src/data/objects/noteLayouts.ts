@@ -131,17 +131,11 @@ export const layoutOverrides = (
     .map(object => ({ id: object.id, before: ownLayout(object) }))
 
 /**
- * True when any note was written. The notes' times stay, or all of them would move to the top of
- * the lists of recent notes.
+ * Null removes the note's own layout. The note's time stays, or it would move to the top of the lists of
+ * recent notes.
  */
-export const writeNoteLayouts = async (
-  entries: readonly { readonly id: string; readonly layout: NoteLayout | null }[],
-): Promise<boolean> => {
-  const layouts = new Map(entries.map(({ id, layout }) => [id, layout]))
-  const written = await updateObjectsBatch(layouts.keys(), record => {
-    const { layout: _, ...properties } = record.properties
-    const layout = layouts.get(record.id)
-    return { ...record, properties: layout ? { ...properties, layout } : properties }
+export const writeNoteLayout = (id: string, layout: NoteLayout | null) =>
+  updateObjectsBatch([id], ({ properties, ...record }) => {
+    const { layout: _, ...others } = properties
+    return { ...record, properties: layout ? { ...others, layout } : others }
   })
-  return written.length > 0
-}

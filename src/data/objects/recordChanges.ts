@@ -9,11 +9,11 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSaveState, upsertObjects } from "#model/store/outlineStore.ts"
 import type { TaskLogChange } from "#model/tasks/taskModel.ts"
 import { dataStore } from "../store/dataStore.ts"
+import { showLogChange } from "./taskLogStore.ts"
 
 export interface RecordChange {
   readonly before: ObjectRecord
   readonly after: ObjectRecord
-  readonly log?: TaskLogChange | undefined
 }
 
 const chunkSize = 500
@@ -39,24 +39,23 @@ const writtenBefore = ({ before }: RecordChange): ObjectRecord => {
   return written
 }
 
-/** `after` is an earlier part of the same change: if that fails, nothing is written here. */
-export const writeChanges = async (
-  changes: readonly RecordChange[],
-  after?: Promise<unknown>,
-): Promise<void> => {
-  await dataStore.updateObjects({
-    objects: changes.map(change => objectToRow(change.after)),
-    log: changes.flatMap(({ log }) => log ?? []),
-    seen: () => changes.map(change => objectToRow(writtenBefore(change))),
-    after,
-  })
+interface WriteOptions {
+  readonly log?: readonly TaskLogChange[] | undefined
+  /** An earlier part of the same change: if that fails, nothing is written here. */
+  readonly after?: Promise<unknown> | undefined
 }
 
-export const writeChange = async (change: RecordChange): Promise<void> => {
-  await dataStore.updateObject({
-    object: objectToRow(change.after),
-    log: change.log && [change.log],
-    seen: () => [objectToRow(writtenBefore(change))],
+export const writeChanges = async (
+  changes: readonly RecordChange[],
+  { log, after }: WriteOptions = {},
+): Promise<void> => {
+  // The log can also change alone.
+  const changed = changes.filter(change => change.after !== change.before)
+  await dataStore.updateObjects({
+    objects: changed.map(change => objectToRow(change.after)),
+    log,
+    seen: () => changed.map(change => objectToRow(writtenBefore(change))),
+    after,
   })
 }
 
@@ -73,28 +72,30 @@ const revertChanges = (changes: readonly RecordChange[]): void => {
   if (reverted.length) upsertObjects(reverted)
 }
 
-/** Shows the changes and writes them, all or none. False when they were taken back. */
-export const saveTogether = async (changes: readonly RecordChange[]): Promise<boolean> => {
-  const [first, ...others] = changes
-  upsertObjects(changes.map(({ after }) => after))
-  try {
-    await (first && !others.length ? writeChange(first) : writeChanges(changes))
-    return true
-  } catch (error) {
-    revertChanges(changes)
-    showSaveFailure(error)
-    return false
-  }
+export interface SaveOptions {
+  /** Entries that the task log gets or loses with the changes. */
+  readonly log?: readonly TaskLogChange[] | undefined
+  /** All changes are written, or none. Many are otherwise written chunk by chunk. */
+  readonly isWhole?: boolean
 }
 
-/** Writes changes that show already, chunk by chunk; returns the ids of the chunks that were written. */
-export const saveInChunks = async (changes: readonly RecordChange[]): Promise<string[]> => {
-  const chunks = chunksOf(changes)
+/** Shows the changes and writes them. Resolves to the ids of the written objects. */
+export const saveChanges = async (
+  changes: readonly RecordChange[],
+  { log = [], isWhole = false }: SaveOptions = {},
+): Promise<string[]> => {
+  const tellLog = log.map(showLogChange)
+  upsertObjects(changes.map(({ after }) => after))
+  const chunks = isWhole ? [changes] : chunksOf(changes)
   const writes: Promise<void>[] = []
   // All chunks are queued at once, so that a page that is being closed has them in its journal.
-  for (const chunk of chunks) writes.push(writeChanges(chunk, writes.at(-1)))
+  for (const chunk of chunks) {
+    const after = writes.at(-1)
+    writes.push(writeChanges(chunk, after ? { after } : { log }))
+  }
   const results = await Promise.allSettled(writes)
   const failed = results.findIndex(({ status }) => status === "rejected")
+  for (const tell of tellLog) tell(failed !== 0)
   if (failed < 0) return changes.map(({ after }) => after.id)
   const written = chunks.slice(0, failed).flat()
   revertChanges(changes.slice(written.length))

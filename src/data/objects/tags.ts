@@ -9,6 +9,7 @@ import { newObjectRecord } from "#model/store/newObject.ts"
 import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { titlePathSteps } from "#model/titles/titlePaths.ts"
+import { createByHand } from "../history/creationSteps.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
 import {
@@ -83,6 +84,7 @@ export const createParentTags = async (path: string): Promise<void> => {
   await createMissingTags(tagParentPaths(path))
 }
 
+/** The tag with this title, found or newly made as a step of the history. */
 export const ensureTag = async (title: string): Promise<ObjectRecord> => {
   await titlesKnown()
   const path = tagPath(title)
@@ -91,7 +93,7 @@ export const ensureTag = async (title: string): Promise<ObjectRecord> => {
   const found = findTag(path)
   if (found) return found
   const tag = newTag(path)
-  await persistNewObject(tag)
+  await createByHand(tag)
   return tag
 }
 

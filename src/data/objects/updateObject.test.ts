@@ -51,11 +51,11 @@ test("a failed change is taken back only where it still stands", async () => {
   const client = await openDevice()
   const { data } = client
   const [id] = await createNotes(client, "saved")
-  const { updateObject } = data.dataStore
+  const { updateObjects } = data.dataStore
   let failures = 0
-  data.dataStore.updateObject = args => {
+  data.dataStore.updateObjects = args => {
     if (failures-- > 0) return Promise.reject(new Error("disk full"))
-    return updateObject(args)
+    return updateObjects(args)
   }
   const renameTwice = async () => {
     const results = await Promise.all([
@@ -86,7 +86,7 @@ test("a batch keeps the chunks that were written", async () => {
   data.dataStore.updateObjects = args =>
     ++calls === 2 ? Promise.reject(new Error("disk full")) : updateObjects(args)
   const ids = notes.map(({ id }) => id)
-  const written = await data.updateObjectsBatch([...ids, ids[0]!], (note, now) => ({
+  const { ids: written } = await data.updateObjectsBatch([...ids, ids[0]!], (note, now) => ({
     ...note,
     objectClassId: classIds.idea,
     lastUpdated: now,

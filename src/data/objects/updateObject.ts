@@ -2,23 +2,22 @@ import { nowDateTimeValue } from "#model/dates/timeZone.ts"
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { outlineStore, upsertObjects } from "#model/store/outlineStore.ts"
-import { stampCompletion, type TaskLogChange } from "#model/tasks/taskModel.ts"
-import { aliasesOf, isTag, objectsCalled } from "#model/titles/objectNames.ts"
-import { type TitleConflict, titleConflicts } from "#model/titles/titleConflicts.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { stampCompletion } from "#model/tasks/taskModel.ts"
+import { aliasesOf, isTag } from "#model/titles/objectNames.ts"
+import type { TitleConflict } from "#model/titles/titleConflicts.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { objectsUnderTitle, renamedDescendants } from "#model/titles/titleTree.ts"
 import { parseDatabaseDefinition } from "#model/views/viewDefinitions.ts"
-import { type RecordChange, saveInChunks, saveTogether, showSaveFailure } from "./recordChanges.ts"
+import { type RecordChange, showSaveFailure } from "./recordChanges.ts"
+import { type SavedStep, type StepOptions, saveAsStep, takenNames } from "./recordSteps.ts"
 import { createParentTags, tagPath } from "./tags.ts"
 
-export interface ObjectPatch {
+export interface ObjectPatch extends Pick<StepOptions, "log" | "stepKey"> {
   readonly title?: string
   readonly objectClassId?: string
   /** Laid over the present properties of the object; the others stay. */
   readonly properties?: ObjectProperties
-  /** Entries that the task log gets or loses with the change. Both are written, or neither. */
-  readonly log?: TaskLogChange | undefined
 }
 
 /** Called with the titles that are taken; nothing is written then. */
@@ -36,15 +35,25 @@ export const updateObjectFields = async (
   const { objects, mergeBusy } = outlineStore.getState()
   const before = objects.get(objectId)
   if (!before || mergeBusy) return false
-  const after = patchedObject(before, patch)
+  const { log, stepKey, ...fields } = patch
+  const after = Object.keys(fields).length ? patchedObject(before, fields) : before
   if (after.title === "") return false
   const isRenamed = after.title !== before.title
   const under = isRenamed ? objectsUnderTitle(objects, before.title) : []
   const below = isRenamed ? renamedDescendants(under, before, after.title) : []
-  const change = { before, after, log: patch.log }
-  const written = below.length
-    ? await renameWithCascade(change, below, onConflicts)
-    : await saveWithoutConflicts([change], onConflicts)
+  const following = below.flatMap(({ id, title }) => {
+    const other = objects.get(id)
+    const { lastUpdated } = after
+    return other ? [{ before: other, after: { ...other, title, lastUpdated } }] : []
+  })
+  const changes = [{ before, after }, ...following]
+  const conflicts = takenNames(changes)
+  if (conflicts.length) {
+    onConflicts?.(conflicts)
+    return false
+  }
+  const { ids } = await saveAsStep(changes, { log, stepKey, isWhole: true })
+  const written = ids.length > 0
   if (written && isRenamed && isTag(after)) createParentTags(after.title).catch(showSaveFailure)
   return written
 }
@@ -93,51 +102,17 @@ const withoutAlias = (properties: ObjectProperties, title: string): ObjectProper
   return others.length === aliases.length ? properties : { ...properties, aliases: others }
 }
 
-const renameWithCascade = (
-  change: RecordChange,
-  below: readonly { readonly id: string; readonly title: string }[],
-  onConflicts?: OnTitleConflicts,
-): Promise<boolean> => {
-  const { objects } = outlineStore.getState()
-  const { lastUpdated } = change.after
-  const following = below.flatMap(({ id, title }) => {
-    const before = objects.get(id)
-    return before ? [{ before, after: { ...before, title, lastUpdated } }] : []
-  })
-  return saveWithoutConflicts([change, ...following], onConflicts)
-}
-
-/** Compares each new record with all other objects, including the changed ones. */
-const saveWithoutConflicts = async (
-  changes: readonly RecordChange[],
-  onConflicts?: OnTitleConflicts,
-): Promise<boolean> => {
-  const next = outlineStore.getState().objects.edit()
-  for (const { after } of changes) next.set(after.id, after)
-  const objects = next.finish()
-  const conflicts = changes.flatMap(({ before, after }) => {
-    const names = [after.title, ...aliasesOf(after)]
-    const others = new Set(names.flatMap(name => objectsCalled(objects, name)))
-    return titleConflicts(before, after, others)
-  })
-  if (!conflicts.length) return saveTogether(changes)
-  onConflicts?.(conflicts)
-  return false
-}
-
-/** Makes the same change to many objects; returns the ids of those that were written. */
+/** Makes the same change to many objects, as one step of the history. */
 export const updateObjectsBatch = async (
   ids: Iterable<string>,
   change: (record: ObjectRecord, now: number) => ObjectRecord,
-  log?: TaskLogChange,
-): Promise<string[]> => {
+): Promise<SavedStep> => {
   const { objects, mergeBusy } = outlineStore.getState()
-  if (mergeBusy) return []
+  if (mergeBusy) return { ids: [], step: null }
   const now = Date.now()
   const changes = [...new Set(ids)].flatMap((id): RecordChange[] => {
     const before = objects.get(id)
-    return before && isLive(before) ? [{ before, after: change(before, now), log }] : []
+    return before && isLive(before) ? [{ before, after: change(before, now) }] : []
   })
-  upsertObjects(changes.map(({ after }) => after))
-  return saveInChunks(changes)
+  return saveAsStep(changes)
 }

@@ -120,7 +120,7 @@ test("a new title shows also when it came while this page could not save its own
   await openOn([a, b], note)
   await settle(b)
   const renaming: Promise<boolean>[] = []
-  replace(b, "updateObject", () => async () => {
+  replace(b, "updateObjects", () => async () => {
     await pause(100)
     throw new Error("the disk is full")
   })

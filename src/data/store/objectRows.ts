@@ -255,6 +255,7 @@ export const updateObjects = async ({
   return {}
 }
 
+/** Only repeats writes that a page of an earlier version has left behind. */
 export const updateObject = ({
   object,
   ...args

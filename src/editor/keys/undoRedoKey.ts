@@ -4,6 +4,7 @@
  */
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { hashLink, objectPath } from "#core/navigation/links/linkForms.ts"
+import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { type BlockTree, parseTreeKey, treeKey } from "#model/blocks/block.ts"
 import { isVisible } from "#model/blocks/treeReading.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -50,18 +51,38 @@ const shown = (selector: string): Element[] =>
 const drawnPanes = (): string[] =>
   shown(attributeSelector("outline")).flatMap(outline => readAttribute(outline, "pane") ?? [])
 
-const tell = (notice: MessageKey, objectId: string): void => {
+/** A changed block that the user can be led to. */
+const changedBlock = ({ before, after }: TreeChange): string | undefined => {
+  const changed: string[] = []
+  if (before) {
+    diffMaps(before.blocks, after.blocks, (id, _, block) => {
+      if (block) changed.push(id)
+    })
+  }
+  return changed[0]
+}
+
+/** Names the note in which something out of sight was undone or redone, and offers to go there. */
+const tell = (notice: MessageKey, objectId: string, blockId?: string): void => {
   showToast(translate(notice, { title: objectTitleOrMissing(objectId) }), {
     id: "history",
+    action: {
+      label: translate("batchTrash.open"),
+      run: () => navigateToObject(objectId, blockId),
+    },
   })
 }
 
 const isTextOnScreen = (objectId: string): boolean =>
   drawnPanes().some(name => resolvePane(outlineStore.getState(), name)?.objectId === objectId)
 
-/** Whether a note or a link to it is on the screen, as in lists of tasks and notes. */
+/** Links that say no more of a note than its name. */
+const bareLinks = '[data-slot="sidebar"] *, [data-wiki-link]'
+
+/** Whether a note or a row for it is on the screen, as in lists of tasks and notes. */
 const isOnScreen = (objectId: string): boolean =>
-  shown(`a[href="${hashLink(objectPath(objectId))}"]`).length > 0 || isTextOnScreen(objectId)
+  shown(`a[href="${hashLink(objectPath(objectId))}"]:not(${bareLinks})`).length > 0 ||
+  isTextOnScreen(objectId)
 
 const sees = ({ transaction, objectId }: HistoryEntry): boolean =>
   transaction ? isOnScreen(objectId) : isTextOnScreen(objectId)
@@ -81,9 +102,10 @@ const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (): void => {
       const change = pane && changes.get(treeKey(pane.objectId, pane.part))
       return change && isSeenIn(change, pane.scope)
     })
-    const [changed] = changes.keys()
-    if (changed === undefined || isSeen) return
-    tell(notice, parseTreeKey(changed).objectId)
+    const [changed] = changes
+    if (!changed || isSeen) return
+    const [key, change] = changed
+    tell(notice, parseTreeKey(key).objectId, changedBlock(change))
     resumeWriting(caret)
   }
   step({ onTaken, sees })

@@ -1,4 +1,5 @@
 import { Rows3 } from "lucide-react"
+import { offerUndo } from "#data/history/historyToasts.ts"
 import { loadedObject } from "#data/objects/findObjects.ts"
 import {
   type NoteLayout,
@@ -8,7 +9,7 @@ import {
   ownLayout,
   typeLayout,
   useNoteLayout,
-  writeNoteLayouts,
+  writeNoteLayout,
 } from "#data/objects/noteLayouts.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -22,7 +23,6 @@ import {
   MenuSubTrigger,
 } from "#shared/controls/Menu.tsx"
 import { markControl } from "#shared/lib/domAttributes.ts"
-import { showToast } from "#shared/lib/toasts.ts"
 
 // Changing the layout of one note, with a message that offers to undo it
 
@@ -30,16 +30,11 @@ import { showToast } from "#shared/lib/toasts.ts"
 export const setNoteLayout = async (objectId: string, layout: NoteLayout | null): Promise<void> => {
   const object = loadedObject(objectId)
   if (!object || ownLayout(object) === layout) return
-  const before = ownLayout(object)
-  if (!(await writeNoteLayouts([{ id: objectId, layout }]))) return
+  const { step } = await writeNoteLayout(objectId, layout)
+  if (!step) return
   const mode = noteLayoutOf(objectId)
   emitEvent("docMode.changed", { objectId, mode })
-  showToast(translate("noteLayout.changed", { layout: translate(noteLayoutLabel(mode)) }), {
-    action: {
-      label: translate("registry.undo"),
-      run: () => void writeNoteLayouts([{ id: objectId, layout: before }]),
-    },
-  })
+  offerUndo(translate("noteLayout.changed", { layout: translate(noteLayoutLabel(mode)) }), step)
 }
 
 export const toggleNoteLayout = (objectId: string): Promise<void> =>

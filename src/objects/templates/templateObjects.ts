@@ -2,7 +2,7 @@
  * A template is a note of a class of its own. This creates templates and inserts them into empty
  * notes.
  */
-import { persistNewObject } from "#data/objects/createObject.ts"
+import { createByHand } from "#data/history/creationSteps.ts"
 import type { TemplateChoice } from "#data/objects/definitionStores.ts"
 import { findNoteTitled, loadedObject } from "#data/objects/findObjects.ts"
 import { loadTemplateBody } from "#data/objects/templateChoice.ts"
@@ -27,7 +27,7 @@ const createTemplateObject = async (
 ): Promise<ObjectRecord> => {
   const free = uniqueTitle(title, name => findNoteTitled(name) !== undefined)
   const record = newObjectRecord(free, classIds.template, { templateFor })
-  const tree = await persistNewObject(record, specs)
+  const tree = await createByHand(record, specs)
   // Loads the lines now. They may leave the device for a moment after their upload, just when the
   // note is opened.
   if (!outlineStore.getState().trees.has(record.id)) {

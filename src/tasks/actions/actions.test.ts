@@ -64,8 +64,8 @@ test("a repeating task moves on with each tick, and back when it is taken back",
   expect([datesOf(client, id), logOf(client)]).toEqual([before, []])
   // Undo first takes back the unticking, and then the tick.
   for (const [steps, dates, entries] of [
-    [1, after, 1],
-    [0, before, 0],
+    [2, after, 1],
+    [1, before, 0],
   ] as const) {
     data.undo()
     await waitUntil(async () => data.outlineStore.getState().undoStack.length === steps)
@@ -85,10 +85,7 @@ test("undoing takes back what one press did to the tasks, with the times that th
       const { properties } = taskIn(client, id)
       return [taskStatusProperty, taskCompletedProperty].map(({ id: key }) => properties[key])
     })
-  const step = async (move: () => boolean, left: number) => {
-    move()
-    await waitUntil(async () => data.outlineStore.getState().undoStack.length === left)
-  }
+  const steps = () => data.outlineStore.getState().undoStack.length
   await toggleAll()
   const completed = "2026-01-02T10:00"
   for (const id of ids)
@@ -97,11 +94,12 @@ test("undoing takes back what one press did to the tasks, with the times that th
   expect(done).toEqual(Array(2).fill([["done"], completed]))
   await toggleAll()
   const open = Array(2).fill([[], undefined])
+  const count = steps()
   expect(states()).toEqual(open)
-  await step(data.undo, 1)
-  expect(states()).toEqual(done)
-  await step(data.redo, 2)
-  expect(states()).toEqual(open)
+  data.undo()
+  expect([states(), steps()]).toEqual([done, count - 1])
+  data.redo()
+  expect([states(), steps()]).toEqual([open, count])
 })
 
 test("a series with a number of times ends with the last completion, not with a skip", async () => {
@@ -150,11 +148,12 @@ test("what cannot be written leaves neither a log entry nor a step to undo", asy
   const client = await openDevice()
   const { data } = client
   const id = await createTask(client, "Water", { date: day(0), repeat: daily })
-  data.dataStore.updateObject = () => Promise.reject(new Error("disk full"))
+  const steps = data.outlineStore.getState().undoStack
+  data.dataStore.updateObjects = () => Promise.reject(new Error("disk full"))
   await toggle(client, id)
   expect([datesOf(client, id)[0], logOf(client)]).toEqual([day(0), []])
   const { undoStack, saveState } = data.outlineStore.getState()
-  expect([undoStack.length, saveState]).toEqual([0, "error"])
+  expect([undoStack, saveState]).toEqual([steps, "error"])
 })
 
 test("an occurrence ticked on two devices that were apart counts once", async () => {
@@ -210,10 +209,7 @@ test("a done task is done again where a new one of its name would have been", as
     [],
     undefined,
   ])
-  await data.setTaskProperty(taskIn(client, id), taskDeadlineProperty.id, day(3))
   data.undo()
-  await waitUntil(async () => datesOf(client, id)[0] === day(-30))
   expect(taskIn(client, id).properties[taskStatusProperty.id]).toEqual(["done"])
-  // Undo keeps what was set after the step.
-  expect(datesOf(client, id)[1]).toBe(day(3))
+  expect(datesOf(client, id)).toEqual([day(-30), day(-29)])
 })

@@ -3,6 +3,7 @@
  * the date moves on, and the log remembers the occurrence.
  */
 import { offerUndo } from "#data/history/historyToasts.ts"
+import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { type DateValue, moveDateValue } from "#model/dates/dateValue.ts"
 import { addDays, daysBetween } from "#model/dates/dayMath.ts"
 import { nowDateTimeValue, todayString } from "#model/dates/timeZone.ts"
@@ -10,16 +11,14 @@ import { toastFailure } from "#model/errors/issueText.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import {
-  taskCompletedProperty,
   taskDateProperty,
   taskDeadlineProperty,
   taskRepeatProperty,
   taskStatusProperty,
 } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { HistoryEntry, TransactionKind } from "#model/store/outlineState.ts"
+import type { HistoryEntry } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry } from "#model/store/undo.ts"
 import {
   advanceRepeat,
   anchoredRule,
@@ -30,13 +29,11 @@ import {
   isTaskClosed,
   type TaskLogChange,
   type TaskLogEntry,
-  type TaskStatus,
   taskDateOf,
   taskDeadlineOf,
 } from "#model/tasks/taskModel.ts"
 import { toggleTargets } from "#model/tasks/taskSections.ts"
 import {
-  changeTaskLog,
   doneOccurrenceCount,
   hasRepeatRule,
   lastOfSeries,
@@ -44,17 +41,9 @@ import {
   newLogId,
   occurrenceDoneOn,
   repeatRuleOf,
-  writeLogOnly,
 } from "../taskLog.ts"
 import { taskDayLabel } from "../taskLooks.ts"
-import {
-  isUnchangedSince,
-  pickProperties,
-  pushTaskStep,
-  restoreProperties,
-  setTaskProperties,
-  setTaskStatus,
-} from "./taskWrites.ts"
+import { setTaskStatus } from "./taskWrites.ts"
 
 // A press on a checkbox doesn't count while an earlier one still waits for the database
 
@@ -86,44 +75,17 @@ interface LogStep extends TaskLogChange {
   readonly after: ObjectProperties | null
 }
 
-interface OccurrenceState {
-  /** The task with the properties that the step changes. */
-  readonly task: Pick<ObjectRecord, "id" | "properties">
-  /** What brings the log into this state. */
-  readonly log: TaskLogChange
-}
-
-const occurrenceChange: TransactionKind<OccurrenceState> = {
-  async move(from, { task, log }) {
-    if (!isUnchangedSince(from.task)) return "noLongerFits"
-    const isWritten = await changeTaskLog(log, async change =>
-      Object.keys(task.properties).length
-        ? (await restoreProperties([task], change)).length > 0
-        : writeLogOnly(change),
-    )
-    return isWritten ? "done" : "notSaved"
-  },
-}
-
 /**
  * Resolves to the step of the history, or to null if the task couldn't be written. The log then stays
  * as it was.
  */
 const takeLogStep = async ({ task, entry, adds, after }: LogStep): Promise<HistoryEntry | null> => {
-  const isWritten = await changeTaskLog({ entry, adds }, log =>
-    after ? setTaskProperties(task, after, log) : writeLogOnly(log),
-  )
-  if (!isWritten) return null
-  const properties = after ? [...Object.keys(after), taskCompletedProperty.id] : []
-  const state = (adds: boolean, record = task): OccurrenceState => ({
-    task: pickProperties(record, properties),
-    log: { entry, adds },
+  const writing = updateObjectFields(task.id, {
+    ...(after && { properties: after }),
+    log: [{ entry, adds }],
   })
-  return pushTransactionEntry(task.id, {
-    kind: occurrenceChange,
-    undo: state(!adds),
-    redo: state(adds, outlineStore.getState().objects.get(task.id)),
-  })
+  const step = outlineStore.getState().undoStack.at(-1)
+  return (await writing) && step ? step : null
 }
 
 const shiftDays = (value: DateValue, days: number): string =>
@@ -227,24 +189,6 @@ const undoOccurrence = async (
 
 // Ticking by checkboxes
 
-const statusProperties = [taskStatusProperty.id, taskCompletedProperty.id]
-
-/**
- * Sets the status of several tasks as one step of the history. Undo only takes back the ticks, and acts
- * without waiting for the database.
- */
-const changeStatuses = async (
-  tasks: readonly ObjectRecord[],
-  status: TaskStatus | null,
-): Promise<void> => {
-  if (!tasks.length) return
-  const writes = tasks.map(task => setTaskStatus(task, status))
-  const { objects } = outlineStore.getState()
-  const changed = tasks.map(task => objects.get(task.id) ?? task)
-  pushTaskStep(tasks, changed, statusProperties)
-  await Promise.all(writes)
-}
-
 /** Whether the task is done one occurrence at a time. Each occurrence is a step of its own. */
 const isInSeries = (task: ObjectRecord): boolean => hasRepeatRule(task) && !isTaskClosed(task)
 
@@ -261,13 +205,15 @@ export const toggleTasks = async (
   const targets = toggleTargets(flags)
   const isAlone = (index: number) => !occurrences[index] && !isInSeries(tasks[index]!)
   const others = targets.filter(isAlone).map(index => tasks[index]!)
-  const change = changeStatuses(others, flags.every(Boolean) ? null : "done")
+  const status = flags.every(Boolean) ? null : "done"
+  const stepKey = crypto.randomUUID()
+  const changes = others.map(task => setTaskStatus(task, status, stepKey))
   for (const index of targets) {
     const [task, occurrence] = [tasks[index]!, occurrences[index]]
     if (occurrence) await undoOccurrence(task, occurrence)
     else if (isInSeries(task)) await completeRepeatingTask(task)
   }
-  await change
+  await Promise.all(changes)
 }
 
 /** For event handlers, which can't wait. Tells the user about failures. */

@@ -68,7 +68,7 @@ const createTask = async (tree: string, block: Block, title: string): Promise<vo
     title,
     classIds.task,
     defaultsIn(parseTreeKey(tree).objectId),
-    specs,
+    { specs, history: false },
   )
   if (!task) {
     setTaskConflict(block.id, conflict?.id ?? null)
