@@ -72,11 +72,31 @@ test("a folder of notes is picked, looked through and imported", async () => {
   await page.goto("/app/?debug#/notes")
   await page.getByRole("link", { name: "Beds" }).first().click()
   await page.locator("[data-diagram-frame]").waitFor()
-  const { db } = app.server.store!
+  const store = app.server.store!
+  const { db } = store
   const find = (sql: string) => db.prepare<[], string | null>(sql).pluck().get()
   await expect
     .poll(() => find("SELECT props ->> 'previewId' FROM blocks WHERE kind = 'diagram'"))
     .toBeTruthy()
   expect(find("SELECT updated_at FROM objects WHERE title = 'Beds'")).toBe(drawnAt.toISOString())
+
+  // A note that was deleted only comes back if one asks for it.
+  const oldId = String(find("SELECT id FROM objects WHERE title = 'Old'"))
+  const wasDeleted = () => store.readRow("objects", oldId)!.deleted_at !== null
+  store.writeRow("objects", { ...store.readRow("objects", oldId)!, deleted_at: "2026-01-01" })
+  await page.getByRole("button", { name: /Ann/ }).first().click()
+  await page.getByRole("menuitem", { name: "Settings" }).click()
+  await page.locator("[data-settings-nav]").getByText("Data", { exact: true }).click()
+  const second = page.waitForEvent("filechooser")
+  await page.locator("[data-import-source=obsidian]").click()
+  await (await second).setFiles(vault)
+  await page.locator("[data-import-folder-upload]").click()
+  const ready = page.locator("[data-import-status=ready]")
+  await ready.getByText("1 note was deleted here and stays away").waitFor()
+  await ready.getByText("Bring the deleted note back").click()
+  if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/deleted.png` })
+  await page.locator("[data-import-confirm]").click()
+  await page.getByText("1 deleted note comes back").waitFor()
+  await expect.poll(wasDeleted).toBe(false)
   expect(errors).toEqual([])
 })

@@ -81,6 +81,6 @@ export const startImport = async (server: TestServer, account: TestAccount, file
       20_000,
     )
   await reach("ready")
-  await send(`/api/imports/${id}/confirm`, { method: "POST" })
+  await send(`/api/imports/${id}/confirm`, { method: "POST", body: "{}" })
   return { isDone: () => reach("done") }
 }

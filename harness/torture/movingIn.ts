@@ -85,7 +85,7 @@ export const moveIn = async (
     fetch(server.url + path, { ...init, headers: { ...init.headers, cookie } })
   try {
     const id = await uploadPackage(send, file)
-    const confirm = () => send(`/api/imports/${id}/confirm`, { method: "POST" })
+    const confirm = () => send(`/api/imports/${id}/confirm`, { method: "POST", body: "{}" })
     await waitUntil(async () => (await confirm()).ok, "the look into the package")
   } catch {
     // The server has failed, or another device has continued the import.

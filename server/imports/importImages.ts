@@ -1,6 +1,7 @@
 /** Stores the pictures and drawings of a package, and finds a picture by the path in a note. */
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
+import { imageSize } from "image-size"
 import lzString from "lz-string"
 import { sniffImageMime } from "#exchange/imageType.ts"
 import { maxDrawingBytes } from "#exchange/importSources.ts"
@@ -28,12 +29,26 @@ const storeAsset = async (ask: Ask, bytes: Buffer, mime: string): Promise<string
   return id
 }
 
+/** The size in which browsers show a picture, so that its place is free before it loads. */
+const sizeOf = (content: Buffer): Pick<ImportedImage, "width" | "height"> => {
+  try {
+    const { width, height, orientation = 1 } = imageSize(content)
+    if (!(width > 0 && height > 0)) return {}
+    // Phones store photos as their sensor lies. From 5 on, browsers turn them by a quarter.
+    return orientation < 5 ? { width, height } : { width: height, height: width }
+  } catch {
+    // A damaged picture, or one without a size.
+    return {}
+  }
+}
+
 /** Stores a picture. Null if the file isn't one, whatever its name says. */
 export const storeImage = async (ask: Ask, file: PackageFile): Promise<ImportedImage | null> => {
   const content = await file.read()
   const mime = sniffImageMime(content)
   if (mime === null) return null
-  return { assetId: await storeAsset(ask, content, mime), mime, bytes: content.length }
+  const assetId = await storeAsset(ask, content, mime)
+  return { assetId, mime, bytes: content.length, ...sizeOf(content) }
 }
 
 export const isImageTooLarge = ({ size }: PackageFile): boolean => size > maxImageBytes

@@ -107,7 +107,7 @@ export const createImportNames = (
     if (id === undefined) {
       const usual = dailyNoteIdIn(spaceId, date)
       // The usual id isn't free if the day's note was deleted for good.
-      const isFree = !store.readRow("objects", usual)
+      const isFree = (store.readRow("objects", usual)?.purged_at ?? null) === null
       id = add(date, classIds.dailyNote, { date }, isFree ? usual : undefined)
       days.set(date, id)
     }
@@ -159,7 +159,15 @@ export const createImportNames = (
     markedBlocks: new Set(),
     file: (target, from) => {
       if (/^(?:[a-z][\w+.-]*:|#|\/\/)/i.test(target)) return null
-      return findFile(pathFrom(from, target)) ?? findFile(decodeTarget(target)) ?? null
+      const path = decodeTarget(target)
+      // "/guides/start" begins at a folder above, and not always at the chosen one.
+      const below = /^\/+(.*\/.*)/s.exec(path)?.[1]
+      return (
+        findFile(pathFrom(from, target)) ??
+        findFile(path) ??
+        (below && findNearest(below, from)) ??
+        null
+      )
     },
     note: (name, from, classId = classIds.concept) => {
       const found = find(name, from)

@@ -90,8 +90,13 @@ const complete = async (exchange: SignedInExchange): Promise<Reply> => {
   return json({})
 }
 
-const startWriting = ({ store }: SignedInExchange, { id }: StoredJob): Reply => {
-  changeJob(store, id, { status: "importing", error: null })
+const startWriting = (
+  { store }: SignedInExchange,
+  { id, report }: StoredJob,
+  choices: Readonly<Record<string, unknown>> = {},
+): Reply => {
+  const change = { status: "importing", error: null, report: { ...report, ...choices } } as const
+  changeJob(store, id, change)
   startImportWork(store, id)
   return json({})
 }
@@ -145,7 +150,12 @@ export const importRoutes: readonly Route[] = [
     method: "POST",
     path: "/api/imports/:id/confirm",
     names: job,
-    handle: exchange => startWriting(exchange, requireJob(exchange, "ready")),
+    handle: async exchange => {
+      const { bringsBack } = await readRecord(exchange)
+      return startWriting(exchange, requireJob(exchange, "ready"), {
+        bringsBack: bringsBack === true,
+      })
+    },
   },
   {
     method: "POST",

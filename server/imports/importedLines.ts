@@ -9,8 +9,9 @@ import { contentDisplayText, type TitleOf } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { importClient, textWriterOf } from "../history/journal.ts"
+import { importClient, textWriterOf, writerOf } from "../history/journal.ts"
 import type { Row } from "../store/buckets.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import { childrenOf, emptyRow, type RowDraft, samePart, topLevelOf } from "../upload/rowDraft.ts"
 import { isRowThere, type Upload } from "../upload/uploadSession.ts"
 
@@ -108,16 +109,49 @@ const columnsOf = ({ kind, content, props }: ImportedLine) => ({
   props: props ? JSON.stringify(props) : null,
 })
 
+/** The rows of a file's lines by the ids of their texts, as its last import has left them. */
+type LastImport = ReadonlyMap<string, string>
+
+const statements = perStore(({ db }) => ({
+  lastLines: db
+    .prepare<[string], string>("SELECT lines FROM imported_files WHERE file_id = ?")
+    .pluck(),
+  keepLines: db.prepare<[string, string]>(
+    "INSERT OR REPLACE INTO imported_files (file_id, lines) VALUES (?, ?)",
+  ),
+}))
+
+type StoredLine = string | readonly [textId: string, rowId: string]
+
+const readLastImport = (store: Store, fileId: string): LastImport | null => {
+  const stored = statements(store).lastLines.get(fileId)
+  if (stored === undefined) return null
+  const lines = JSON.parse(stored) as readonly StoredLine[]
+  return new Map(lines.map(line => (typeof line === "string" ? [line, line] : line)))
+}
+
+/** Must be called after the lines are written, as an interrupted import begins again. */
+export const keepLastImport = (store: Store, fileId: string, rows: LastImport): void => {
+  const lines = Array.from(
+    rows,
+    ([textId, rowId]): StoredLine => (textId === rowId ? textId : [textId, rowId]),
+  )
+  statements(store).keepLines.run(fileId, JSON.stringify(lines))
+}
+
+interface ImportedFile {
+  readonly objectId: string
+  readonly lines: readonly ImportedLine[]
+  /** Not given for texts that aren't imported again. */
+  readonly fileId?: string
+}
+
 /**
- * Writes the text of a file into its note and returns whether the note has changed. If an earlier import
- * has brought the note, only the file's changes since are written. What somebody has written, changed or
- * deleted here stays so.
+ * Writes the text of a file into its note: everything at first, and later only what has changed in the file
+ * since its last import. What somebody has written, changed or deleted here stays so. If both have changed a
+ * line, both lines stand.
  */
-export const mergeLines = (
-  upload: Upload,
-  objectId: string,
-  lines: readonly ImportedLine[],
-): boolean => {
+export const mergeLines = (upload: Upload, { objectId, lines, fileId }: ImportedFile) => {
   const { rows, store } = upload
   const spaceId = rows.read("objects", objectId)?.space_id ?? null
   const present = rows.blocksBy("object_id", objectId).filter(row => samePart(row.part, part))
@@ -126,21 +160,34 @@ export const mergeLines = (
     return typeof title === "string" ? title : undefined
   }
   const textOf = (row: Row): string => lineText(readStoredContent(String(row.content)), titleOf)
+  const isUntouched = ({ id }: Row): boolean => textWriterOf(store, id) === importClient
+
+  const last = fileId === undefined ? null : readLastImport(store, fileId)
+  const lastRows = new Set(last?.values())
+  /** Whether the last import of this file has brought the line. Earlier versions didn't store that. */
+  const isFromFile = ({ id }: Row): boolean =>
+    last ? lastRows.has(id) : fileId === objectId && writerOf(store, id) === importClient
 
   /** The existing rows of the file's lines. They can be deleted or in another note by now. */
   const known = new Map<ImportedLine, Row>()
   const taken = new Set<string>()
-  const match = (line: ImportedLine, row: Row) => {
+  const match = (line: ImportedLine, row: Row | undefined) => {
+    // If the note has no lines at all any more, the whole text is written again.
+    if (!row || taken.has(row.id) || (present.length === 0 && !isRowThere(row))) return
     known.set(line, row)
     taken.add(row.id)
   }
   const all = [...allOf(lines)]
+  const unknown = () => all.filter(line => !known.has(line))
   for (const line of all) {
+    const rowId = last ? last.get(line.textId) : line.textId
+    if (rowId !== undefined) match(line, rows.read("blocks", rowId))
+  }
+  for (const line of unknown()) {
     const linked = line.id === undefined ? undefined : rows.read("blocks", line.id)
+    const isChangeable = !last || (isRowThere(linked) && isUntouched(linked))
     // Two files can have blocks with the same id.
-    const row = linked?.object_id === objectId ? linked : rows.read("blocks", line.textId)
-    // If the note has no lines at all any more, the whole text is written again.
-    if (row && (present.length > 0 || isRowThere(row))) match(line, row)
+    if (linked?.object_id === objectId && isChangeable) match(line, linked)
   }
   const byText = new Map<string, Row[]>()
   if (present.length > 0 && known.size < all.length) {
@@ -149,19 +196,19 @@ export const mergeLines = (
       byText.set(text, [...(byText.get(text) ?? []), row])
     }
   }
-  for (const line of all) {
-    const row = line.text && !known.has(line) ? byText.get(line.text)?.shift() : undefined
-    if (row) match(line, row)
-  }
+  for (const line of unknown()) if (line.text) match(line, byText.get(line.text)?.shift())
 
   /** Finds the earlier version of a line that was changed in the file, if nobody has edited it here. */
   const findEarlier = (line: ImportedLine, gap: readonly Row[]): Row | undefined =>
     gap.find(row => {
       if (line.kind === "diagram" && row.kind === "diagram") {
         const props = parseJsonText(row.props as string | null) as BlockProps
-        return textIdOf(objectId, textOf(row), props) === row.id
+        const textId = textIdOf(objectId, textOf(row), props)
+        return (last ? last.get(textId) : textId) === row.id
       }
-      return textWriterOf(store, row.id) === importClient && isLaterVersion(line.text, textOf(row))
+      return (
+        isUntouched(row) && (!last || isFromFile(row)) && isLaterVersion(line.text, textOf(row))
+      )
     })
 
   const placeOf = createLinePlaces(rows)
@@ -201,30 +248,47 @@ export const mergeLines = (
     if (siblings) siblings.push(row)
     else siblingsOf.set(parent, [row])
   }
+  const brought = new Map<string, string>()
+  const changed = new Set<ImportedLine>()
   const merge = (level: readonly ImportedLine[], parentId: string | null): void => {
     const siblings = siblingsOf.get(parentId) ?? []
     const places = new Map(siblings.map(({ id }, at) => [id, at]))
     const placeIn = (row: Row | undefined) => places.get(row?.id ?? "")
+    const isAnyKnown = level.some(line => placeIn(known.get(line)) !== undefined)
+    let next = isAnyKnown ? 0 : siblings.findIndex(isFromFile)
+    if (next < 0) next = siblings.length
+    for (const line of level) {
+      if (!known.has(line)) {
+        const gap = siblings.slice(next, next + longestGap)
+        const end = gap.findIndex(({ id }) => taken.has(id))
+        match(line, findEarlier(line, end < 0 ? gap : gap.slice(0, end)))
+        if (known.has(line)) changed.add(line)
+      }
+      const at = placeIn(known.get(line))
+      if (at !== undefined) next = at + 1
+    }
     const first = level.map(line => placeIn(known.get(line))).find(at => at !== undefined)
     // New lines above existing ones stay above them. If all lines are new, they come last.
-    let above = first === undefined ? undefined : (siblings[first - 1] ?? null)
-    let next = first === undefined ? siblings.length : 0
+    let above = first === undefined ? siblings.findLast(isFromFile) : (siblings[first - 1] ?? null)
     for (const line of level) {
-      const gap = siblings.slice(next, next + longestGap)
-      const end = gap.findIndex(({ id }) => taken.has(id))
-      const same = known.get(line)
-      const earlier = same ? undefined : findEarlier(line, end < 0 ? gap : gap.slice(0, end))
-      const here = same ?? earlier
-      const isUntouched = isRowThere(same) && textWriterOf(store, same.id) === importClient
-      if (here && (earlier || isUntouched)) update(line, here)
-      if (here) taken.add(here.id)
+      const here = known.get(line)
+      if (isRowThere(here) && (changed.has(line) || isUntouched(here))) update(line, here)
       const row = here ?? insert(line, parentId, above)
-      const at = placeIn(here)
-      if (at !== undefined) next = at + 1
-      if (at !== undefined || !here) above = row
+      brought.set(line.textId, row.id)
+      if (placeIn(here) !== undefined || !here) above = row
       merge(line.children, row.id)
     }
   }
   merge(lines, null)
-  return isChanged
+
+  const gone = present.filter(
+    row => !taken.has(row.id) && isFromFile(row) && writerOf(store, row.id) === importClient,
+  )
+  const text = all.map(line => line.text).join("\n")
+  const earlier = gone.length > 0 ? present.filter(isFromFile).map(textOf).join("\n") : ""
+  // Another folder of the same name can have a file of the same name.
+  if (!earlier.trim() || isLaterVersion(text, earlier) || isLaterVersion(earlier, text)) {
+    for (const row of gone) write({ ...row, deleted_at: upload.now })
+  }
+  return { isChanged, brought }
 }

@@ -70,10 +70,11 @@ const importAll = async (
   source: string,
   content: Buffer,
   fileName?: string,
+  choices = {},
 ) => {
   const { id, status, error } = await upload(account, source, content, fileName)
   expect([status, error]).toEqual(["ready", null])
-  await request(account, `/${id}/confirm`, {})
+  await request(account, `/${id}/confirm`, choices)
   return waitFor(id, "done", "failed")
 }
 
@@ -115,7 +116,19 @@ const bodyOf = (objectId: string): string[] => {
   return under(null, "")
 }
 
-const png = Buffer.concat([Buffer.from([137, 80, 78, 71, 13, 10, 26, 10]), randomBytes(64)])
+/** Uploads changes of a device. */
+const edit = async ({ cookie }: TestAccount, ops: readonly object[]): Promise<void> => {
+  const answer = await fetch(`${server.url}/api/sync/upload`, {
+    method: "POST",
+    headers: { cookie, "content-type": "application/json" },
+    body: JSON.stringify({ operationId: `${randomUUID()}:1`, ops }),
+  })
+  expect(await answer.json()).toMatchObject({ results: ops.map(() => ({ status: "applied" })) })
+}
+
+/** The start of a picture of 60 by 40 pixels. */
+const pngStart = Buffer.from("89504e470d0a1a0a0000000d494844520000003c00000028", "hex")
+const png = Buffer.concat([pngStart, randomBytes(64)])
 
 test("a folder of notes arrives with its links, tags, days and pictures, and only once", async () => {
   const ann = await createAccount(server, "vault")
@@ -386,6 +399,13 @@ test("pictures keep their widths, and a number is no tag", async () => {
       .pluck()
       .all(notes.find(note => note.title === title)!.id)
   expect(widthsOf("a")).toEqual([300, 200, 90, null, null, null])
+  const sizes = server.store!.db.prepare(
+    `SELECT DISTINCT props ->> 'width' AS width, props ->> 'height' AS height FROM blocks
+     WHERE object_id = ? AND props ->> 'assetId' IS NOT NULL`,
+  )
+  expect(sizes.all(notes.find(({ title }) => title === "a")!.id)).toEqual([
+    { width: 60, height: 40 },
+  ])
   expect(widthsOf("b")).toEqual([250])
   expect(bodyOf(notes.find(({ title }) => title === "a")!.id)).toEqual([
     "image ",
@@ -435,12 +455,7 @@ test("notes that were worked on in both applications come together, and nothing 
       },
     },
   ].map(op => ({ table: "blocks", ...op }))
-  const answer = await fetch(`${server.url}/api/sync/upload`, {
-    method: "POST",
-    headers: { cookie: ann.cookie, "content-type": "application/json" },
-    body: JSON.stringify({ operationId: "both:1", ops }),
-  })
-  expect(await answer.json()).toMatchObject({ results: ops.map(() => ({ status: "applied" })) })
+  await edit(ann, ops)
 
   const after = await folderOf("obsidian", {
     "2026-12-20.md": "- [x] buy milk\n- call Tom\n- call Ida\n- sleep",
@@ -475,6 +490,127 @@ test("notes that were worked on in both applications come together, and nothing 
     expect(bodyOf(find("Ada").id)).toEqual(["text Knows bees"])
     expect(bodyOf(find("Inbox/Trip").id)).toEqual(["text Pack", "text Go"])
   }
+})
+
+interface Corrected {
+  readonly title: string
+  /** The file's text in each import. */
+  readonly versions: readonly [string, string, string?]
+  /** What somebody makes of a line here after the first import. Null deletes it. */
+  readonly here?: Readonly<Record<string, string | null>>
+  readonly lines: readonly string[]
+}
+
+const corrected: readonly Corrected[] = [
+  { title: "Price", versions: ["three Euro", "four Euro"], lines: ["four Euro"] },
+  { title: "Shorter", versions: ["a\n\nb\n\nc", "a\n\nc"], lines: ["a", "c"] },
+  {
+    title: "Rewritten",
+    versions: ["# Aims\n\nRead about bees\n\nDig", "# Plans\n\nRead about wasps\n\nDig"],
+    lines: ["Plans", "Read about wasps", "Dig"],
+  },
+  {
+    title: "Both",
+    versions: ["Meet at three\n\nBring cake", "Meet at four\n\nBring cake"],
+    here: { "Meet at three": "Meet at three, by car" },
+    lines: ["Meet at three, by car", "Meet at four", "Bring cake"],
+  },
+  {
+    title: "Kept",
+    versions: ["one two\n\nthree\n\nfour", "four"],
+    here: { three: "three and a half" },
+    lines: ["three and a half", "four"],
+  },
+  {
+    title: "Away",
+    versions: ["one\n\ntwo", "one\n\ntwo\n\nthree"],
+    here: { two: null },
+    lines: ["one", "three"],
+  },
+  {
+    title: "Branch",
+    versions: ["- top\n  - under\n- last", "- last"],
+    here: { under: "under, changed" },
+    lines: ["under, changed", "last"],
+  },
+  {
+    title: "Back",
+    versions: ["one\n\ntwo\n\nthree", "one\n\nthree", "one\n\ntwo\n\nthree"],
+    lines: ["one", "two", "three"],
+  },
+  { title: "2024-03-04", versions: ["- milk\n- call Tom", "- call Tom"], lines: ["call Tom"] },
+]
+
+test("a folder that is imported again brings what has changed in it", async () => {
+  const ann = await createAccount(server, "corrected")
+  const folderAt = (version: 0 | 1 | 2) =>
+    folderOf(
+      "obsidian",
+      Object.fromEntries(
+        corrected.map(({ title, versions }) => [`${title}.md`, versions[version] ?? versions[1]]),
+      ),
+    )
+  await importAll(ann, "obsidian", await folderAt(0))
+  const idOf = (title: string) => notesOf(ann).find(note => note.title === title)!.id
+  const find = server
+    .store!.db.prepare<[string, string], string>(
+      "SELECT id FROM blocks WHERE object_id = ? AND content LIKE ?",
+    )
+    .pluck()
+  const ops = corrected.flatMap(({ title, here = {} }) =>
+    Object.entries(here).map(([line, text]) => ({
+      table: "blocks",
+      id: find.get(idOf(title), `%"${line}"%`),
+      ...(text === null
+        ? { op: "DELETE" }
+        : { op: "PATCH", data: { content: JSON.stringify([{ type: "text", text }]) } }),
+    })),
+  )
+  await edit(ann, ops)
+  for (const version of [1, 2, 2] as const) {
+    await importAll(ann, "obsidian", await folderAt(version))
+    for (const { title, versions, lines } of corrected) {
+      if (versions[2] !== undefined && version === 1) continue
+      const found = bodyOf(idOf(title)).map(line => line.replace(/^\s*\w+ /, ""))
+      expect(found, title).toEqual(lines)
+    }
+  }
+})
+
+test("deleted notes stay away from a second import, unless they are wanted back", async () => {
+  const ann = await createAccount(server, "deleted")
+  const folderAt = (more = "") =>
+    folderOf("obsidian", {
+      "Bin.md": "in the trash",
+      "Gone.md": "gone for good",
+      "2024-05-06.md": "a day",
+      "Stays.md": `[[Bin]] [[Gone]] [[Linked]]${more}`,
+    })
+  await importAll(ann, "obsidian", await folderAt())
+  const find = (title: string) => notesOf(ann).find(note => note.title === title)!
+  const [bin, gone, day, linked] = ["Bin", "Gone", "2024-05-06", "Linked"].map(find)
+  const data = { deleted_at: new Date().toISOString() }
+  const change = (op: string, note: Note | undefined, data: object) =>
+    edit(ann, [{ table: "objects", op, id: note!.id, data }])
+  for (const note of [bin, gone, day, linked]) await change("PATCH", note, data)
+  const version = server.store!.readRow("objects", gone!.id)!.version
+  await change("DELETE", gone, { base_version: version })
+  const isLive = (note: Note | undefined) => {
+    const row = server.store!.readRow("objects", note!.id)
+    return row!.deleted_at === null && row!.purged_at === null
+  }
+  // A new line needs the note to which it links.
+  const { report } = await importAll(ann, "obsidian", await folderAt("\n\n[[Linked]]!"))
+  expect(report).toMatchObject({ notes: 1, deletedNotes: 3 })
+  expect([bin, gone, day, linked].map(isLive)).toEqual([false, false, false, true])
+
+  await importAll(ann, "obsidian", await folderAt(), undefined, { bringsBack: true })
+  expect([bin, gone, day].map(isLive)).toEqual([true, true, true])
+  expect([bin, gone, day].map(note => bodyOf(note!.id))).toEqual([
+    ["text in the trash"],
+    ["text gone for good"],
+    ["text a day"],
+  ])
 })
 
 test("a folder with another name is the same one where its notes say the same", async () => {

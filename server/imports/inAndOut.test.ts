@@ -137,6 +137,21 @@ const notes: readonly Station[] = [
     ],
   },
   {
+    path: "Rows.md",
+    title: "Rows",
+    written:
+      "|a|b|\n|--|--|\n|[[Haus/Plan|home]]|2|three|\n\n[#1st](https://example.org) [deed](/Boot/Plan)",
+    here: [
+      "table a⏎b⏎⏎<home: Haus/Plan>⏎2⏎three",
+      "text <#1st: https://example.org> <deed: Projekte/Boot/Plan>",
+    ],
+    elsewhere: [
+      "| a | b | |",
+      "| [[Haus/Plan|home]] | 2 | three |",
+      "- [#1st](https://example.org) [[Projekte/Boot/Plan|deed]]",
+    ],
+  },
+  {
     path: "Head.md",
     title: "Head",
     written: "---\ntags: [boat]\naliases: [Top]\nowner: Ada\n---\n# Head\n\n## Part\n\nText",

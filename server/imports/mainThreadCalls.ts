@@ -44,7 +44,7 @@ export const createMainThreadCalls = (store: Store, job: StoredJob, spaceId: str
       await assets.receive(userId, id, Readable.from(inPieces(bytes)))
       if (!(await assets.complete(userId, id))) throw new Error("A file was not stored")
     },
-    writeNotes: (batch: Pick<ImportBatch, "notes" | "bodies">) =>
+    writeNotes: (batch: Omit<ImportBatch, "jobId" | "spaceId">) =>
       write(writeNotesInSteps(store, userId, { jobId, spaceId, ...batch })),
     writeLibraryObjects: (batch: readonly LibraryObject[]) =>
       write(writeLibraryObjects(target, batch)),

@@ -24,6 +24,9 @@ export interface ImportedImage {
   readonly assetId: string
   readonly mime: string
   readonly bytes: number
+  /** In pixels, if the file tells them. */
+  readonly width?: number
+  readonly height?: number
 }
 
 /** Finds what a text names. All functions return null if there is no such thing. */

@@ -69,9 +69,12 @@ const writtenEmbedding: InlineRule = (state, silent) => {
   return addElement(state, "note-embed", { title: link.title, label: link.label }, whole.length)
 }
 
+/** The parser's types lack the number of links around the present place. */
+type StateInLink = StateInline & { readonly linkLevel: number }
+
 const tag: InlineRule = (state, silent) => {
   const { src, pos } = state
-  const found = parseTypedTag(src, src[pos - 1], pos)
+  const found = (state as StateInLink).linkLevel > 0 ? null : parseTypedTag(src, src[pos - 1], pos)
   if (!found) return false
   if (silent) {
     state.pos += found.length
@@ -120,6 +123,42 @@ const formulaLines: BlockRule = (state, from, to, silent) => {
   return true
 }
 
+const delimiterRow = /^[\s>|:-]*-[\s|:-]*$/
+const barInLink = /(\[\[[^[\]|]*[^[\]|\\])\|(?=[^[\]|]*\]\])/g
+
+const countCells = (row: string): number =>
+  row.replace(/^\s*\||(?<!\\)\|\s*$/g, "").split(/(?<!\\)\|/).length
+
+/**
+ * Widens the first row of a table to its longest one, whose last cells would otherwise be left out. Bars in
+ * links don't end a cell.
+ */
+const wholeRows: BlockRule = (state, from, to, silent) => {
+  if (silent || from + 2 >= to) return false
+  const lineAt = (line: number) =>
+    state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line])
+  if (!lineAt(from).includes("|") || !delimiterRow.test(lineAt(from + 1))) return false
+  const rows: string[] = []
+  for (let line = from; line < to && lineAt(line).trim(); line++) {
+    rows.push(lineAt(line).replace(barInLink, "$1\\|"))
+  }
+  const counts = rows.map(countCells)
+  const missing = Math.max(...counts) - counts[0]!
+  if (counts[0] !== counts[1] || missing > 100) return false
+  for (const [index, row] of rows.entries()) {
+    const line = from + index
+    const ends = row.replace(/(?<!\\)\|\s*$/, "")
+    const cell = ["| ", "|-"][index]
+    const whole = cell ? `${ends}${cell.repeat(missing)}|` : row
+    if (whole === lineAt(line)) continue
+    // The parser reads lines by their places in the text.
+    state.bMarks[line] = state.src.length + 1 - state.tShift[line]!
+    state.src += `\n${whole}`
+    state.eMarks[line] = state.src.length
+  }
+  return false
+}
+
 const anyTag = /<(?=\/?([a-z][a-z\d:-]*))/gi
 
 /** Escapes tags that HTML doesn't have. They are names such as `Array<Item>`. */
@@ -147,6 +186,7 @@ const createParser = (markup: NoteMarkup): MarkdownIt => {
   parser.block.ruler.before("fence", "note_formula", formulaLines, {
     alt: ["paragraph", "reference", "blockquote", "list"],
   })
+  parser.block.ruler.before("table", "note_table", wholeRows)
   if (markup === "plain") {
     parser.disable(["code", "lheading", "html_block", "html_inline", "escape", "entity"])
     parser.disable(["emphasis", "strikethrough", "backticks", "reference"])

@@ -1,6 +1,7 @@
 /** Reads all notes of a package and decides on their ids, titles and types, before anything is written. */
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
+import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
 import { isPicturePath } from "#exchange/importSources.ts"
 import { isFileName } from "#exchange/markdown/linkTitles.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -9,6 +10,8 @@ import { readStoredContent } from "#model/content/storedContent.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { joinTitlePath, splitTitleParent, splitTitleSegments } from "#model/titles/titlePaths.ts"
+import { redirectTarget } from "../links/redirects.ts"
+import { isObjectLive } from "../upload/uploadSession.ts"
 import { isLaterVersion } from "./importedLines.ts"
 import type { imageFinder } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
@@ -32,12 +35,16 @@ interface ReadNote extends Omit<NoteText, "body" | "drawing"> {
 interface NamedNote extends ReadNote {
   /** The id of the note's object. Daily notes get theirs from `names.day`. */
   readonly id: string
+  /** The file's id in each import of the folder. Two files can belong to one day's note. */
+  readonly fileId: string
   /** The id by which an earlier version of the server knew the note, also in the ids of its lines. */
   readonly oldId: string
 }
 
 interface PlannedNote extends NamedNote, NoteProperties {
   readonly classId: string
+  /** An earlier import has brought the note, and somebody has deleted it since. */
+  readonly isDeleted: boolean
 }
 
 /** The same folder has the same name in each of its imports. */
@@ -86,6 +93,7 @@ interface EarlierNote {
   readonly id: string
   readonly title: string
   readonly isSameFolder: number
+  readonly isDeleted: number
 }
 
 const nameOf = (title: string): string => splitTitleParent(title).leaf
@@ -94,16 +102,18 @@ const nameOf = (title: string): string => splitTitleParent(title).leaf
 const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: ImportedFolder) => {
   const notes = db
     .prepare<string[], EarlierNote>(
-      `SELECT objects.id, title, file_name = ? AS isSameFolder
+      `SELECT objects.id, title, file_name = ? AS isSameFolder,
+         objects.deleted_at IS NOT NULL OR purged_at IS NOT NULL AS isDeleted
        FROM objects JOIN import_jobs ON import_jobs.id = import_job_id
        WHERE space_id = ? AND source = ? AND class_id NOT IN (?, ?)
-         AND objects.deleted_at IS NULL AND purged_at IS NULL
-       ORDER BY isSameFolder, objects.created_at DESC`,
+       ORDER BY isDeleted DESC, isSameFolder, objects.created_at DESC`,
     )
     .all(fileName, spaceId, source, classIds.tag, classIds.dailyNote)
+  const live = notes.filter(note => !note.isDeleted)
+  const wanted = notes.filter(note => !note.isDeleted || note.isSameFolder)
   return {
-    byTitle: new Map(notes.map(note => [titleKey(note.title), note])),
-    byName: new Map(notes.map(note => [titleKey(nameOf(note.title)), note])),
+    byTitle: new Map(wanted.map(note => [titleKey(note.title), note])),
+    byName: new Map(live.map(note => [titleKey(nameOf(note.title)), note])),
   }
 }
 
@@ -156,9 +166,31 @@ const findNotes = async (
   for (const { note, usual, oldId, id } of known) {
     const found = id ?? (await findByTitle(note)) ?? usual
     taken.add(found)
-    named.push({ ...note, id: found, oldId })
+    named.push({ ...note, id: found, fileId: note.day === null ? found : usual, oldId })
   }
   return named
+}
+
+const deletionReader = (store: ReadStore, spaceId: string) => {
+  const isGone = (id: string): boolean => {
+    const note = store.readRow("objects", id)
+    return (
+      note !== undefined &&
+      !isObjectLive(note) &&
+      redirectTarget({ read: store.readRow }, id) === null
+    )
+  }
+  const lines = store.db.prepare<[string]>("SELECT 1 FROM imported_files WHERE file_id = ?")
+  return ({ day, fileId }: NamedNote, objectId: string): boolean => {
+    if (day === null) return isGone(objectId)
+    const isLiveDay = isObjectLive(store.readRow("objects", objectId))
+    // The application also deletes days on which nothing was written.
+    return (
+      !isLiveDay &&
+      lines.get(fileId) !== undefined &&
+      [objectId, dailyNoteIdIn(spaceId, day)].some(isGone)
+    )
+  }
 }
 
 export const planImport = async (
@@ -210,8 +242,10 @@ export const planImport = async (
     if (!expected.has(id)) expected.set(id, classId)
   })
   const typed = named.map(note => ({ ...note, ...readProperties(note) }))
+  const isDeleted = deletionReader(store, spaceId)
   const planned = typed.map(note => ({
     ...note,
+    isDeleted: isDeleted(note, idOf(note)),
     classId: note.classId ?? expected.get(note.id) ?? classIds.concept,
   }))
   return { notes: planned, names, droppedAliases, newOptions }

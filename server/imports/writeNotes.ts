@@ -12,13 +12,15 @@ import { accountSpaces } from "../store/ownRows.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
-import { createUpload, isObjectLive, type Upload } from "../upload/uploadSession.ts"
-import { type ImportedLine, mergeLines } from "./importedLines.ts"
+import { createUpload, isObjectLive, isObjectThere, type Upload } from "../upload/uploadSession.ts"
+import { type ImportedLine, keepLastImport, mergeLines } from "./importedLines.ts"
 import type { NamedObject } from "./importNames.ts"
 
 export interface NewNote extends NamedObject {
   /** ISO text. */
   readonly changedAt: string
+  /** Whether the note comes back if somebody has deleted it here. */
+  readonly comesBack?: boolean
 }
 
 /** The text of a note of this import, or of a day's note that may exist already. */
@@ -27,6 +29,8 @@ export interface NewBody {
   /** Tags that are added to those of the day's note. */
   readonly dayTags?: readonly string[]
   readonly lines: readonly ImportedLine[]
+  /** The same in each import of the file. Not given for texts that aren't imported again. */
+  readonly fileId?: string
 }
 
 export interface ImportBatch {
@@ -35,6 +39,8 @@ export interface ImportBatch {
   readonly spaceId: string
   readonly notes: readonly NewNote[]
   readonly bodies: readonly NewBody[]
+  /** Deleted notes and tags that the texts name. They come back if a new line links to them. */
+  readonly linked?: readonly NewNote[]
 }
 
 const propertiesOf = (row: Row): Readonly<Record<string, unknown>> => {
@@ -45,6 +51,7 @@ const propertiesOf = (row: Row): Readonly<Record<string, unknown>> => {
 const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): void => {
   const { rows, store, titledBy, outcomes } = upload
   const here = rows.read("objects", note.id)
+  const inTrash = isObjectThere(here) ? here : null
   if (redirectTarget(rows, note.id) !== null) return
   if (isObjectLive(here)) {
     // If somebody has edited the note since its last import, their values stay.
@@ -54,7 +61,8 @@ const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): void =>
     rows.write("objects", { ...here, class_id: note.classId, properties })
     return
   }
-  rows.write("objects", {
+  if (here && !note.comesBack) return
+  const created: Row = {
     ...emptyRow("objects", note.id),
     space_id: batch.spaceId,
     title: note.title,
@@ -63,7 +71,8 @@ const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): void =>
     import_job_id: batch.jobId,
     created_at: note.changedAt,
     updated_at: note.changedAt,
-  })
+  }
+  rows.write("objects", inTrash ? { ...inTrash, deleted_at: null } : created)
   titledBy.set(note.id, { index: outcomes.length, isNew: true })
   outcomes.push(applied)
 }
@@ -76,16 +85,33 @@ const addTags = ({ rows }: Upload, noteId: string, added: readonly string[]): vo
   rows.write("objects", { ...note, properties: JSON.stringify({ ...others, tags }) })
 }
 
-const writeBody = (upload: Upload, { notes }: ImportBatch, body: NewBody): void => {
+/** Returns the rows of all lines. */
+const writeBody = (upload: Upload, { notes }: ImportBatch, body: NewBody) => {
   const { rows } = upload
   const { lines, dayTags = [] } = body
   const objectId = redirectTarget(rows, body.objectId) ?? body.objectId
-  const isChanged = mergeLines(upload, objectId, lines)
+  const { isChanged, brought } = mergeLines(upload, { ...body, objectId })
   if (dayTags.length > 0 && (isChanged || lines.length === 0)) addTags(upload, objectId, dayTags)
   const changedAt = notes.find(({ id }) => id === objectId)?.changedAt
   const note = rows.read("objects", objectId)
   if (isChanged && note && changedAt !== undefined && changedAt > String(note.updated_at)) {
     rows.write("objects", { ...note, updated_at: changedAt })
+  }
+  return brought
+}
+
+/** Brings back the deleted notes and tags to which new text links. */
+const writeLinked = (upload: Upload, batch: ImportBatch): void => {
+  const { linked = [] } = batch
+  if (linked.length === 0) return
+  const textOf = (row: Row | undefined) => `${row?.content} ${row?.props} ${row?.properties}`
+  const changes = (["blocks", "objects"] as const).flatMap(table => upload.rows.changes(table))
+  const texts = changes.map(({ before, after }) => [textOf(before), textOf(after)] as const)
+  for (const note of linked) {
+    const isNew = texts.some(
+      ([before, after]) => after.includes(note.id) && !before.includes(note.id),
+    )
+    if (isNew) writeObject(upload, batch, { ...note, comesBack: true })
   }
 }
 
@@ -103,11 +129,15 @@ export function* writeNotesInSteps(store: Store, userId: string, batch: ImportBa
     ...accountSpaces(store, userId),
   })
   for (const note of batch.notes) writeObject(upload, batch, note)
+  const files: (readonly [fileId: string, rows: ReadonlyMap<string, string>])[] = []
   for (const body of batch.bodies) {
-    writeBody(upload, batch, body)
+    const brought = writeBody(upload, batch, body)
+    if (body.fileId !== undefined) files.push([body.fileId, brought])
     yield
   }
+  writeLinked(upload, batch)
   yield* settleUpload(upload)
+  for (const [fileId, rows] of files) keepLastImport(store, fileId, rows)
 }
 
 /** Writes all notes in one go, or none of them. */

@@ -72,6 +72,12 @@ export const importSchema = `
   CREATE TABLE IF NOT EXISTS imported_rows (
     row_id TEXT PRIMARY KEY, changed_at TEXT NOT NULL
   ) WITHOUT ROWID;
+
+  -- The lines of each imported file at its last import: the id of each text, and that of its row if it has
+  -- another one.
+  CREATE TABLE IF NOT EXISTS imported_files (
+    file_id TEXT PRIMARY KEY, lines TEXT NOT NULL
+  ) WITHOUT ROWID;
 `
 
 /** The history of all objects, and the devices that wrote their rows last. */

@@ -60,6 +60,9 @@ export const isPicturePath = (path: string): boolean => isImagePath(path) || /\.
 export const maxNoteBytes = 1024 ** 2
 export const maxDrawingBytes = 20 * 1024 ** 2
 
+/** The most lines in a note. A longer one would hold up other requests, and nobody could edit it. */
+export const maxNoteLines = 10_000
+
 /** The largest `manifest.json`, which describes a package, in bytes. */
 export const maxManifestBytes = 32 * 1024 ** 2
 

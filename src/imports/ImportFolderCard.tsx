@@ -1,22 +1,30 @@
 import { maxDrawingBytes, maxNoteBytes } from "#exchange/importSources.ts"
 import { inBrackets } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { formatStorageSize, isDrawingPath } from "#model/links/mediaFiles.ts"
+import { formatStorageSize, isDrawingPath, maxImageBytes } from "#model/links/mediaFiles.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { formatFileSize } from "../shared/lib/downloads.ts"
 import { ImportDetailsList, ImportProgressBar } from "./ImportJobCard.tsx"
-import type { ImportFolder } from "./importPackage.ts"
+import type { ImportFolder, SkippedFile } from "./importPackage.ts"
 
 const mostListed = 200
 
+/** The texts about files that stay out, with the limit that they exceed. */
+const skippedKinds = {
+  notes: { text: "imports.folderSkipped", limit: maxNoteBytes },
+  drawings: { text: "imports.folderSkippedDrawings", limit: maxDrawingBytes },
+  images: { text: "imports.folderSkippedImages", limit: maxImageBytes },
+  others: { text: "imports.folderSkippedOthers", limit: 0 },
+} as const
+
 interface SkippedProps {
-  readonly kind: "notes" | "drawings"
-  readonly files: ImportFolder["skipped"]
+  readonly kind: keyof typeof skippedKinds
+  readonly files: readonly SkippedFile[]
 }
 
 const Skipped = ({ kind, files }: SkippedProps) => {
   if (files.length === 0) return null
-  const isNotes = kind === "notes"
+  const { text, limit } = skippedKinds[kind]
   const more = files.length - mostListed
   const items = files
     .slice(0, mostListed)
@@ -24,10 +32,7 @@ const Skipped = ({ kind, files }: SkippedProps) => {
   return (
     <div data-import-skipped={kind}>
       <ImportDetailsList
-        summary={translate(isNotes ? "imports.folderSkipped" : "imports.folderSkippedDrawings", {
-          count: files.length,
-          v0: formatStorageSize(isNotes ? maxNoteBytes : maxDrawingBytes),
-        })}
+        summary={translate(text, { count: files.length, v0: formatStorageSize(limit) })}
         items={
           more > 0
             ? [
@@ -59,7 +64,7 @@ export const ImportFolderCard = ({
   upload,
   cancel,
 }: ImportFolderCardProps) => {
-  const { name, notes, images, bytes, skipped } = folder
+  const { name, notes, images, bytes, skipped, largeImages, others } = folder
   const found = { v0: name, v1: notes.length, v2: images.length, v3: formatFileSize(bytes) }
   return (
     <div
@@ -69,6 +74,8 @@ export const ImportFolderCard = ({
       <p className="[overflow-wrap:anywhere]">{translate("imports.folderFound", found)}</p>
       <Skipped kind="notes" files={skipped.filter(({ path }) => !isDrawingPath(path))} />
       <Skipped kind="drawings" files={skipped.filter(({ path }) => isDrawingPath(path))} />
+      <Skipped kind="images" files={largeImages} />
+      <Skipped kind="others" files={others} />
       {packing && (
         <ImportProgressBar
           value={packing.total === 0 ? 0 : packing.done / packing.total}

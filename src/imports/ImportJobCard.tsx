@@ -1,5 +1,5 @@
 import { LoaderCircle } from "lucide-react"
-import type { ReactNode } from "react"
+import { type ReactNode, useId, useState } from "react"
 import {
   canContinueImport,
   type ImportJobStatus,
@@ -7,12 +7,14 @@ import {
   importFailureMessage,
   isFolderSource,
   maxNoteBytes,
+  maxNoteLines,
 } from "#exchange/importSources.ts"
 import { timeStampLabel } from "#model/dates/dayLabels.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { formatStorageSize } from "#model/links/mediaFiles.ts"
+import { formatStorageSize, maxImageBytes } from "#model/links/mediaFiles.ts"
 import { Button } from "#shared/controls/Button.tsx"
+import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { clamp01 } from "#shared/lib/clamp.ts"
 import { ProgressBar } from "../shared/controls/Placeholders.tsx"
 import { formatFileSize } from "../shared/lib/downloads.ts"
@@ -64,11 +66,12 @@ export const ImportDetailsList = ({ summary, items, problem }: ImportDetailsList
 )
 
 const summaryLines = (report: ImportJobReport, listedImages: number): string[] => {
-  const { notes, blocks, sourceTag, imagesFailed, replacesHome, settings } = report
+  const { notes, blocks, sourceTag, imagesFailed, replacesHome, settings, bringsBack } = report
   const counted = (key: MessageKey, count: number) => (count > 0 ? [translate(key, { count })] : [])
   return [
     translate("imports.reportNotes", { count: notes, v0: blocks }),
     ...counted("imports.reportTrashed", report.trashed),
+    ...counted(bringsBack ? "imports.reportBack" : "imports.reportDeleted", report.deletedNotes),
     ...counted("imports.reportMergedDays", report.mergedDays),
     ...(sourceTag ? [translate("imports.reportSourceTag", { v0: sourceTag })] : []),
     ...counted("imports.reportAssets", report.assets),
@@ -79,10 +82,17 @@ const summaryLines = (report: ImportJobReport, listedImages: number): string[] =
   ]
 }
 
+/** The limits that the texts about problems name. */
+const problemLimits: Readonly<Record<string, string>> = {
+  file_too_large: formatStorageSize(maxNoteBytes),
+  asset_too_large: formatStorageSize(maxImageBytes),
+  note_too_long: maxNoteLines.toLocaleString("en"),
+}
+
 const ImportReportView = ({ report }: { readonly report: ImportJobReport }) => {
   const { renamed, renamedCount, droppedAliases, problems, problemCount } = report
-  const { listed, warnings, others } = groupImportProblems(problems)
-  const listedImages = listed.find(({ code }) => code === imageProblem)?.items.length ?? 0
+  const { listed, warnings, others } = groupImportProblems(report)
+  const listedImages = listed.find(({ code }) => code === imageProblem)?.count ?? 0
   const unlisted = problemCount - problems.length
   return (
     <div data-import-report="" className="grid grid-cols-1 gap-1.5">
@@ -102,10 +112,10 @@ const ImportReportView = ({ report }: { readonly report: ImportJobReport }) => {
           {translate("imports.reportAliases", { count: droppedAliases.length })}
         </p>
       )}
-      {listed.map(({ code, items, limit }) => {
+      {listed.map(({ code, items, count, limit }) => {
         const isUnknown = code === "file_too_large" && limit !== maxNoteBytes
         const key = isUnknown ? "imports.problem.file_too_large_unknown" : `imports.problem.${code}`
-        const params = { count: items.length, v0: formatStorageSize(maxNoteBytes) }
+        const params = { count, v0: problemLimits[code] ?? "" }
         return (
           <ImportDetailsList
             key={code}
@@ -258,6 +268,8 @@ export const ImportJobCard = ({ job, upload, busy, run, resume }: ImportJobCardP
   const { id, status, fileName, size, report, source } = job
   const ownProgress = ownUpload(job, upload)
   const isUploadingHere = ownProgress !== null
+  const [bringsBack, setBringsBack] = useState(false)
+  const bringBackId = useId()
   const canResume =
     status === "uploading" &&
     !isUploadingHere &&
@@ -276,6 +288,18 @@ export const ImportJobCard = ({ job, upload, busy, run, resume }: ImportJobCardP
       </div>
       <Status job={job} upload={ownProgress} />
       {report && withReport.has(status) && <ImportReportView report={report} />}
+      {status === "ready" && report !== null && report.deletedNotes > 0 && (
+        <label htmlFor={bringBackId} className="flex items-center gap-2 text-compact">
+          <Checkbox
+            id={bringBackId}
+            data-import-bring-back=""
+            checked={bringsBack}
+            disabled={busy}
+            onCheckedChange={checked => setBringsBack(checked === true)}
+          />
+          {translate("imports.bringBack", { count: report.deletedNotes })}
+        </label>
+      )}
       <div className="flex flex-wrap gap-2 empty:hidden">
         {canResume && (
           <Button size="sm" look="primary" disabled={busy} onClick={resume}>
@@ -288,7 +312,7 @@ export const ImportJobCard = ({ job, upload, busy, run, resume }: ImportJobCardP
             look="primary"
             data-import-confirm=""
             disabled={busy}
-            onClick={() => run(() => confirmImport(id))}
+            onClick={() => run(() => confirmImport(id, bringsBack))}
           >
             {translate("imports.confirm")}
           </Button>

@@ -52,20 +52,22 @@ test("problems are shown by kind, with the limit that all of them exceed", () =>
     code: "file_too_large",
     detail: { path, size: 2_000_000, limit },
   })
-  const groups = groupImportProblems([
+  const problems = [
     { code: "strange", detail: {} },
     large("a.md", 5),
     { code: "logseq_html", detail: { count: 3, samples: ["x", 1] } },
     { code: "image_not_moved", detail: { url: "http://a/b" } },
     large("b.md", 5),
-  ])
+  ]
+  const groups = groupImportProblems({ problems, problemCounts: { image_not_moved: 722 } })
   expect(groups).toEqual({
     listed: [
-      { code: "file_too_large", items: ["a.md（2.0 MB）", "b.md（2.0 MB）"], limit: 5 },
-      { code: "image_not_moved", items: ["http://a/b"], limit: null },
+      { code: "file_too_large", items: ["a.md（2.0 MB）", "b.md（2.0 MB）"], count: 2, limit: 5 },
+      { code: "image_not_moved", items: ["http://a/b"], count: 722, limit: null },
     ],
     warnings: [{ warning: "html", count: 3, samples: ["x"] }],
     others: [{ code: "strange", detail: {} }],
   })
-  expect(groupImportProblems([large("a", 5), large("b", 6)]).listed[0]!.limit).toBeNull()
+  const mixed = { problems: [large("a", 5), large("b", 6)], problemCounts: {} }
+  expect(groupImportProblems(mixed).listed[0]!.limit).toBeNull()
 })

@@ -126,6 +126,9 @@ const loadImportJobs = async (): Promise<void> => {
 
   const foreign = rows.filter(({ source }) => !isImportSource(source))
   removeNotices(({ importKey }) => foreign.some(({ id }) => importKey?.startsWith(`${id}:`)))
+  // The user has imported or cancelled these since.
+  const ready = new Set(jobs.flatMap(({ id, status }) => (status === "ready" ? `${id}:ready` : [])))
+  removeNotices(({ importKey }) => importKey?.endsWith(":ready") === true && !ready.has(importKey))
   const postedKeys = new Set(
     noticeStore.getState().items.flatMap(({ importKey }) => importKey ?? []),
   )

@@ -16,7 +16,7 @@ import {
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { isImagePath } from "#model/links/httpUrl.ts"
-import { formatStorageSize, isDrawingPath } from "#model/links/mediaFiles.ts"
+import { formatStorageSize, isDrawingPath, maxImageBytes } from "#model/links/mediaFiles.ts"
 import { nfc, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
@@ -30,6 +30,11 @@ interface FolderFile {
   readonly file: File
 }
 
+export interface SkippedFile {
+  readonly path: string
+  readonly size: number
+}
+
 export interface ImportFolder {
   readonly source: FolderSource
   readonly name: string
@@ -40,7 +45,10 @@ export interface ImportFolder {
   /** Its settings for how notes are shown. */
   readonly appSettings: FolderFile | null
   /** Notes that are too large to import. */
-  readonly skipped: readonly { readonly path: string; readonly size: number }[]
+  readonly skipped: readonly SkippedFile[]
+  readonly largeImages: readonly SkippedFile[]
+  /** Files that are neither notes nor pictures. */
+  readonly others: readonly SkippedFile[]
   readonly bytes: number
 }
 
@@ -89,8 +97,11 @@ const isKept = ({ ownFolder }: FolderRules, path: string): boolean => {
   )
 }
 
-const isTooLarge = ({ path, size }: { path: string; size: number }): boolean =>
+const isTooLarge = ({ path, size }: SkippedFile): boolean =>
   size > (isDrawingPath(path) ? maxDrawingBytes : maxNoteBytes)
+
+const skippedFiles = (files: readonly FolderFile[]): SkippedFile[] =>
+  files.map(({ path, file }) => ({ path, size: file.size }))
 
 export const scanImportFolder = (source: FolderSource, picked: readonly File[]): ImportFolder => {
   const rules = folderRules[source]
@@ -116,7 +127,11 @@ export const scanImportFolder = (source: FolderSource, picked: readonly File[]):
     images,
     config,
     appSettings,
-    skipped: candidates.filter(isLarge).map(({ path, file }) => ({ path, size: file.size })),
+    skipped: skippedFiles(candidates.filter(isLarge)),
+    largeImages: skippedFiles(images.filter(({ file }) => file.size > maxImageBytes)),
+    others: skippedFiles(
+      kept.filter(({ path }) => !isPicturePath(path) && !rules.notes.test(path)),
+    ),
     bytes: packed.reduce((sum, { file }) => sum + file.size, 0),
   }
 }

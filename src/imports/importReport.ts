@@ -16,6 +16,9 @@ const emptyReport = {
   notes: 0,
   blocks: 0,
   trashed: 0,
+  /** Notes that were deleted here. They stay away, or come back if the user wants them. */
+  deletedNotes: 0,
+  bringsBack: false,
   mergedDays: 0,
   renamed: [] as readonly { readonly from: string; readonly to: string }[],
   droppedAliases: [] as readonly unknown[],
@@ -26,6 +29,8 @@ const emptyReport = {
   settings: false,
   replacesHome: false,
   problems: [] as readonly ImportProblem[],
+  /** The numbers of all problems by their codes, also of those that aren't listed. */
+  problemCounts: {} as Readonly<Record<string, number>>,
 }
 
 export type ImportJobReport = Readonly<
@@ -56,6 +61,7 @@ export const imageProblem = "image_not_moved"
 
 const listedCodes = [
   "file_too_large",
+  "note_too_long",
   "asset_too_large",
   imageProblem,
   "file_not_moved",
@@ -68,6 +74,7 @@ interface ProblemGroups {
   readonly listed: readonly {
     readonly code: (typeof listedCodes)[number]
     readonly items: readonly string[]
+    readonly count: number
     /** The size limit that these files exceed. */
     readonly limit: number | null
   }[]
@@ -96,13 +103,17 @@ const sharedLimit = (problems: readonly ImportProblem[]): number | null => {
 
 const warningCodes = (kind: string) => [`logseq_${kind}`, `obsidian_${kind}`]
 
-export const groupImportProblems = (problems: readonly ImportProblem[]): ProblemGroups => {
+export const groupImportProblems = ({
+  problems,
+  problemCounts,
+}: Pick<ImportJobReport, "problems" | "problemCounts">): ProblemGroups => {
   const known = new Set<string>([...listedCodes, ...warningKinds.flatMap(warningCodes)])
   return {
     listed: listedCodes.flatMap(code => {
       const own = problems.filter(problem => problem.code === code)
       if (own.length === 0) return []
-      return [{ code, items: own.map(importProblemLabel), limit: sharedLimit(own) }]
+      const count = problemCounts[code] ?? own.length
+      return [{ code, items: own.map(importProblemLabel), count, limit: sharedLimit(own) }]
     }),
     warnings: warningKinds.flatMap(warning => {
       const own = problems.filter(({ code }) => warningCodes(warning).includes(code))

@@ -32,9 +32,10 @@ export const importsRequest = async (
 /** Imports that the user has confirmed on this page and that are still running. */
 export const confirmedHere = new Set<string>()
 
-export const confirmImport = async (jobId: string): Promise<void> => {
+/** `bringsBack`: notes that were deleted here come back. */
+export const confirmImport = async (jobId: string, bringsBack = false): Promise<void> => {
   confirmedHere.add(jobId)
-  await importsRequest(`/${jobId}/confirm`, {})
+  await importsRequest(`/${jobId}/confirm`, { bringsBack })
 }
 
 export const continueImport = async (jobId: string): Promise<void> => {

@@ -65,6 +65,22 @@ export const importsTexts = {
       other: "{{count}} drawings are larger than {{v0}} and stay out",
     },
   ],
+  "imports.folderSkippedImages": [
+    "{{count}} 张图片超过 {{v0}}，不会导入",
+    "{{count}} 張圖片超過 {{v0}}，不會匯入",
+    {
+      one: "{{count}} image is larger than {{v0}} and stays out",
+      other: "{{count}} images are larger than {{v0}} and stay out",
+    },
+  ],
+  "imports.folderSkippedOthers": [
+    "{{count}} 个其他类型的文件不会导入",
+    "{{count}} 個其他類型的檔案不會匯入",
+    {
+      one: "{{count}} file of another kind stays out",
+      other: "{{count}} files of other kinds stay out",
+    },
+  ],
   "imports.folderSkippedMore": [
     "还有 {{count}} 个",
     "還有 {{count}} 個",
@@ -160,6 +176,24 @@ export const importsTexts = {
     "其中 {{count}} 篇在垃圾桶",
     { one: "{{count}} of them in the trash", other: "{{count}} of them in the trash" },
   ],
+  "imports.reportDeleted": [
+    "{{count}} 篇笔记已在这里删除，不会导入",
+    "{{count}} 篇筆記已在這裡刪除，不會匯入",
+    {
+      one: "{{count}} note was deleted here and stays away",
+      other: "{{count}} notes were deleted here and stay away",
+    },
+  ],
+  "imports.reportBack": [
+    "找回 {{count}} 篇已删除的笔记",
+    "找回 {{count}} 篇已刪除的筆記",
+    { one: "{{count}} deleted note comes back", other: "{{count}} deleted notes come back" },
+  ],
+  "imports.bringBack": [
+    "找回已删除的 {{count}} 篇笔记",
+    "找回已刪除的 {{count}} 篇筆記",
+    { one: "Bring the deleted note back", other: "Bring the {{count}} deleted notes back" },
+  ],
   "imports.reportMergedDays": [
     "{{count}} 天的内容放进日志",
     "{{count}} 天的內容放進日誌",
@@ -232,12 +266,20 @@ export const importsTexts = {
       other: "{{count}} files are too large and stay out",
     },
   ],
-  "imports.problem.asset_too_large": [
-    "{{count}} 张图片太大，不会导入",
-    "{{count}} 張圖片太大，不會匯入",
+  "imports.problem.note_too_long": [
+    "{{count}} 篇笔记超过 {{v0}} 段，不会导入",
+    "{{count}} 篇筆記超過 {{v0}} 段，不會匯入",
     {
-      one: "{{count}} image is too large and stays out",
-      other: "{{count}} images are too large and stay out",
+      one: "{{count}} note has more than {{v0}} lines and stays out",
+      other: "{{count}} notes have more than {{v0}} lines and stay out",
+    },
+  ],
+  "imports.problem.asset_too_large": [
+    "{{count}} 张图片超过 {{v0}}，不会导入",
+    "{{count}} 張圖片超過 {{v0}}，不會匯入",
+    {
+      one: "{{count}} image is larger than {{v0}} and stays out",
+      other: "{{count}} images are larger than {{v0}} and stay out",
     },
   ],
   "imports.problem.image_not_moved": [
