@@ -1,5 +1,13 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { collectErrors, goTo, openApp, outline, type TestApp } from "./browser.ts"
+import {
+  collectErrors,
+  goTo,
+  openApp,
+  outline,
+  type TestApp,
+  waitUntilSaved,
+  writeLine,
+} from "./browser.ts"
 import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
@@ -45,4 +53,50 @@ test("whoever scrolls through hundreds of hits still reads every note, and write
   }
   expect(await page.getByText("hasn’t reached this device").count()).toBe(0)
   expect(errors).toEqual([])
+})
+
+test("the way back from a hit leads to the same place of a list, and to what was unfolded there", async () => {
+  const entries = Array.from({ length: 80 }, (_, n) => ({
+    title: `Entry ${n}`,
+    lines: [
+      `Wind: ${"a long report about the weather of that day ".repeat(2 + (n % 7))}`,
+      { to: "Storm" },
+    ],
+  }))
+  const { page, ids } = await showNotes([{ title: "Storm" }, ...entries])
+  const cards = page.locator("[data-list-card]")
+  const topOf = (id: string | null) =>
+    page.locator(`[data-list-card="${id}"]`).evaluate(card => card.getBoundingClientRect().top)
+
+  const visitAndReturn = async (at: number) => {
+    await cards.nth(at).evaluate(card => card.scrollIntoView({ block: "start" }))
+    await cards.nth(at).locator("[data-block-text]").first().waitFor()
+    await page.mouse.wheel(0, -20)
+    await page.waitForTimeout(500)
+    const [first, next] = [at, at + 1].map(each => cards.nth(each).getAttribute("data-list-card"))
+    const top = await topOf(await first!)
+    await page.locator(`[data-list-card="${await next}"] header a`).click()
+    await expect.poll(() => page.url()).toContain(await next!)
+    // The most recently edited note comes first in lists.
+    await writeLine(page, "Seen")
+    await waitUntilSaved(page)
+    await page.goBack()
+    await expect.poll(async () => Math.abs((await topOf(await first!)) - top)).toBeLessThan(3)
+    await page.waitForTimeout(1000)
+    expect(Math.abs((await topOf(await first!)) - top)).toBeLessThan(3)
+  }
+
+  await goTo(page, `/o/${ids.Storm}`)
+  for (const count of [20, 40, 60]) {
+    await expect.poll(() => cards.count()).toBe(count)
+    if (count < 60) await page.getByRole("button", { name: /more/ }).last().click()
+  }
+  await visitAndReturn(50)
+  expect(await cards.count()).toBe(60)
+
+  await goTo(page, "/search?q=wind")
+  await cards.nth(29).waitFor()
+  await cards.last().scrollIntoViewIfNeeded()
+  await cards.nth(46).waitFor()
+  await visitAndReturn(45)
 })

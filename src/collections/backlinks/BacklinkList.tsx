@@ -86,7 +86,12 @@ export const BacklinkList = ({
           const count = countBacklinks(items)
           const isCut = items.length > hitsPerGroup && !pages.expanded.has(sourceId)
           return (
-            <article key={sourceId} data-backlink-source={sourceId} className="backlink-card">
+            <article
+              key={sourceId}
+              data-backlink-source={sourceId}
+              data-list-card={sourceId}
+              className="backlink-card"
+            >
               <BacklinkSource
                 source={sourceId}
                 classId={classId}

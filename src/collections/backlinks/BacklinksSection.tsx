@@ -13,8 +13,9 @@ import {
   ListTree,
   type LucideIcon,
 } from "lucide-react"
-import { type ReactNode, useMemo, useState } from "react"
+import { type ReactNode, useMemo } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
+import { useUnfolded } from "#core/navigation/tabs/unfolded.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { usePref } from "#data/prefs/preference.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
@@ -84,6 +85,7 @@ interface ShownTab {
 
 const emptyTab: BacklinkTabView = { count: 0, icon: Link2, label: "" }
 
+const noFilter: ReadonlySet<string> = new Set()
 const noIds: readonly string[] = []
 
 /** The page of a tag also shows where the tags below it are used, unless the user has turned that off. */
@@ -104,10 +106,11 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
   const objects = useOutlineStore(state => state.objects)
   const classes = useStoredClasses()
   const view = usePref(backlinksViewPref)
-  const [chosen, setChosen] = useState<BacklinkTab>("tasks")
-  const [filter, setFilter] = useState<ReadonlySet<string>>(new Set())
-  const linkPages = useGroupPages()
-  const mentionPages = useGroupPages()
+  const list = `${host}:${objectId}`
+  const [chosen, setChosen] = useUnfolded<BacklinkTab>(`tab:${list}`, "tasks")
+  const [filter, setFilter] = useUnfolded(`filter:${list}`, noFilter)
+  const linkPages = useGroupPages(`links:${list}`)
+  const mentionPages = useGroupPages(`mentions:${list}`)
   const note = objects.get(objectId)
 
   const alsoIds = useIdsBelow(note)

@@ -161,6 +161,7 @@ export const MentionList = ({
         <div className="flex items-start gap-2">
           <div data-mention-hit="" className="min-w-0 flex-1">
             <ClampedHit
+              pane={mentionPane(host, row.id)}
               labels={{
                 expand: translate("backlinks.expandHit"),
                 collapse: translate("backlinks.collapseHit"),
@@ -187,6 +188,7 @@ export const MentionList = ({
             <article
               key={objectId}
               data-mention-source={objectId}
+              data-list-card={objectId}
               className="backlink-card border border-dashed border-border bg-transparent!"
             >
               <div className="flex items-center gap-2">

@@ -1,6 +1,6 @@
 /** Blocks and properties that link to a note, in the order and the groups in which they are shown. */
 
-import { useState } from "react"
+import { useUnfolded } from "#core/navigation/tabs/unfolded.ts"
 import { accountPref } from "#data/prefs/accountPrefs.ts"
 import { currentPref, jsonCodec, setPref } from "#data/prefs/preference.ts"
 import type { Language } from "#model/i18n/languages.ts"
@@ -122,7 +122,7 @@ export const backlinksViewPref = accountPref<BacklinksViewPrefs>(
 export const setBacklinksView = (change: Partial<BacklinksViewPrefs>): void =>
   setPref(backlinksViewPref, { ...currentPref(backlinksViewPref), ...change })
 
-// How far the user has unfolded the list of sources. It is forgotten with the section under the note
+// How far the user has unfolded a list of sources
 
 export const groupsPerPage = 20
 
@@ -136,14 +136,15 @@ export interface GroupPages {
   readonly expand: (sourceId: string) => void
 }
 
-export const useGroupPages = (): GroupPages => {
-  const [count, setCount] = useState(groupsPerPage)
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
+const firstPage = { count: groupsPerPage, expanded: new Set<string>() }
+
+export const useGroupPages = (list: string): GroupPages => {
+  const [pages, setPages] = useUnfolded(list, firstPage)
+  const { count, expanded } = pages
   return {
-    count,
-    expanded,
-    more: () => setCount(count + groupsPerPage),
-    restart: () => setCount(groupsPerPage),
-    expand: sourceId => setExpanded(new Set(expanded).add(sourceId)),
+    ...pages,
+    more: () => setPages({ ...pages, count: count + groupsPerPage }),
+    restart: () => setPages({ ...pages, count: groupsPerPage }),
+    expand: sourceId => setPages({ ...pages, expanded: new Set(expanded).add(sourceId) }),
   }
 }

@@ -3,17 +3,19 @@
  * note with matching blocks.
  */
 import { Search, X } from "lucide-react"
-import { type ReactNode, useEffect, useRef, useState } from "react"
+import { type ReactNode, useEffect, useMemo, useRef, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { navigateToHref, useRouteSearch } from "#core/navigation/routes/router.ts"
 import { searchQuery } from "#core/navigation/routes/routes.ts"
+import { useUnfolded } from "#core/navigation/tabs/unfolded.ts"
 import type { ServerHit } from "#data/api/readEndpoints.ts"
 import { liveObjects } from "#data/objects/findObjects.ts"
 import { normalizePart } from "#model/blocks/block.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { type RankedObject, rankObjectsByTitle } from "#model/titles/nameMatching.ts"
 import { HitPath } from "#outline/references/BacklinkHit.tsx"
@@ -113,6 +115,22 @@ const urlDelayMs = 250
 type Show = "all" | "objects" | "blocks"
 type Sort = "recent" | "most"
 
+interface ListView {
+  readonly show: Show
+  readonly sort: Sort
+  /** How many cards are shown. */
+  readonly count: number
+  /** The notes of which all hits are shown. */
+  readonly expanded: ReadonlySet<string>
+}
+
+const firstView: ListView = {
+  show: "all",
+  sort: "recent",
+  count: cardsPerStep,
+  expanded: new Set(),
+}
+
 /** The text of the search field. The address follows it, and going to another address replaces it. */
 const useQueryField = (): [text: string, setText: (text: string) => void] => {
   const { q = "" } = useRouteSearch<{ readonly q?: string }>()
@@ -172,14 +190,22 @@ export const SearchPage = () => {
   const [text, setText] = useQueryField()
   const { q = "" } = useRouteSearch<{ readonly q?: string }>()
   const query = q.trim()
-  const [show, setShow] = useState<Show>("all")
-  const [sort, setSort] = useState<Sort>("recent")
   const [list, setList] = useState<HTMLElement | null>(null)
-  const [view, setView] = useState({ query, count: cardsPerStep, expanded: new Set<string>() })
-  if (view.query !== query) setView({ query, count: cardsPerStep, expanded: new Set() })
+  const [kept, setView] = useUnfolded<ListView | null>(`search:${query}`, null)
+  // The next query begins at its top, with the order that was chosen for this one.
+  const chosen = useRef(firstView)
+  const view = kept ?? { ...firstView, show: chosen.current.show, sort: chosen.current.sort }
+  chosen.current = view
+  const { show, sort } = view
 
   const found = query ? rankObjectsByTitle(liveObjects(), query, Number.POSITIVE_INFINITY) : []
   const { groups, failure, isLoading, retry } = useSearchGroups(query)
+  // A note that one writes in keeps its place in the list. The server sends the last edited ones first.
+  const times = useMemo(
+    () => new Map(groups.map(({ object_id: id }) => [id, objects.get(id)?.lastUpdated ?? 0])),
+    [groups],
+  )
+  const timeOf = ({ object }: { readonly object: ObjectRecord }) => times.get(object.id) ?? 0
   const notes = groups
     .flatMap(({ object_id, n, closeness = 0 }) => {
       const object = objects.get(object_id)
@@ -187,10 +213,7 @@ export const SearchPage = () => {
     })
     .sort(
       (a, b) =>
-        (sort === "most" ? b.n - a.n : 0) ||
-        a.closeness - b.closeness ||
-        b.object.lastUpdated - a.object.lastUpdated ||
-        (a.object.id < b.object.id ? -1 : 1),
+        (sort === "most" ? b.n - a.n : 0) || a.closeness - b.closeness || timeOf(b) - timeOf(a),
     )
   const total = notes.reduce((sum, { n }) => sum + n, 0)
   const cards = show === "objects" ? [] : notes.slice(0, view.count)
@@ -251,7 +274,7 @@ export const SearchPage = () => {
             <SegmentedControl<Show>
               label={translate("searchPage.show")}
               value={show}
-              onChange={setShow}
+              onChange={next => setView({ ...view, show: next })}
               options={[
                 { value: "all", label: translate("searchPage.all") },
                 {
@@ -267,7 +290,7 @@ export const SearchPage = () => {
             <SegmentedControl<Sort>
               label={translate("searchPage.sort")}
               value={sort}
-              onChange={setSort}
+              onChange={next => setView({ ...view, sort: next })}
               options={[
                 { value: "recent", label: translate("searchPage.sortRecent") },
                 { value: "most", label: translate("searchPage.sortMost") },
@@ -292,6 +315,7 @@ export const SearchPage = () => {
                     <article
                       key={object.id}
                       data-search-page-note={object.title}
+                      data-list-card={object.id}
                       className="rounded-lg bg-muted/60 px-4 py-3"
                     >
                       <header className="mb-1 flex items-center gap-2">

@@ -62,7 +62,10 @@ export interface NoteHits {
   readonly retry: () => void
 }
 
-/** The hits in the shown notes. One request asks for all notes that are new in the list. */
+/** On return to a long list, the first cards come soon. */
+const notesPerRequest = 30
+
+/** The hits in the shown notes. One request after another asks for those that are new in the list. */
 export const useSearchHits = (
   query: string,
   noteIds: readonly string[],
@@ -82,7 +85,8 @@ export const useSearchHits = (
   useEffect(() => {
     if (requested.current.query !== query) requested.current = { query, ids: new Set() }
     const { ids } = requested.current
-    const batch = noteIds.filter(id => !ids.has(id))
+    const known = loaded.query === query ? loaded.notes : null
+    const batch = noteIds.filter(id => !ids.has(id) && !known?.has(id)).slice(0, notesPerRequest)
     if (!query || !batch.length) return
     for (const id of batch) ids.add(id)
     let isWanted = true
@@ -110,7 +114,7 @@ export const useSearchHits = (
       if (isWanted) for (const id of batch) ids.delete(id)
       isWanted = false
     }
-  }, [query, key, attempt])
+  }, [query, key, attempt, loaded])
   const current = loaded.query === query ? loaded.notes : new Map<string, NoteHits>()
   const hasFailed = [...current.values()].some(({ failure }) => failure)
   useEffect(() => (hasFailed ? whenOnline(retry) : undefined), [hasFailed])

@@ -98,7 +98,7 @@ export const hitSeparator = (first: boolean): string =>
 export const BacklinkHit = ({ hit, pane, first, labels }: BacklinkHitProps) => (
   <div data-backlink={hit.block.id} className={hitSeparator(first)}>
     <HitPath id={hit.block.id} {...hit} />
-    <ClampedHit labels={labels}>
+    <ClampedHit pane={pane} labels={labels}>
       <NestedPane nested pane={pane} objectId={hit.objectId} part={hit.part} scope={hit.block.id} />
     </ClampedHit>
   </div>

@@ -24,6 +24,8 @@ export const domAttributes = {
   /** The scroll container of the main area. */
   scroll: "data-scroll",
   panelScroll: "data-panel-scroll",
+  /** On a card in a long list: the id of its note. The list is scrolled back to it on return. */
+  listCard: "data-list-card",
   /** "match" or "current". */
   findBlockHit: "data-find-block-hit",
 } as const

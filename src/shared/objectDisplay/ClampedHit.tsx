@@ -1,10 +1,13 @@
 import { type ReactNode, useLayoutEffect, useState } from "react"
+import { useUnfolded } from "#core/navigation/tabs/unfolded.ts"
 import { blockFromRow, type HitBlockRow } from "#exchange/rowMappers.ts"
 import { type Block, normalizePart, type ObjectPart } from "#model/blocks/block.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { groupBy } from "#shared/lib/groupBy.ts"
 
 interface ClampedHitProps {
+  /** The pane of the outline within. */
+  readonly pane: string
   readonly labels: { readonly expand: string; readonly collapse: string }
   readonly children: ReactNode
 }
@@ -12,10 +15,10 @@ interface ClampedHitProps {
 const limits = { tall: 204, clamped: 180 }
 
 /** Cuts a tall outline short until the user expands it or begins to write in it. */
-export const ClampedHit = ({ labels, children }: ClampedHitProps) => {
+export const ClampedHit = ({ pane, labels, children }: ClampedHitProps) => {
   const [content, setContent] = useState<HTMLElement | null>(null)
   const [isTall, setTall] = useState(false)
-  const [isExpanded, setExpanded] = useState(false)
+  const [isExpanded, setExpanded] = useUnfolded(`hit:${pane}`, false)
   useLayoutEffect(() => {
     if (!content) return
     const observer = new ResizeObserver(() => setTall(content.scrollHeight > limits.tall))
@@ -28,7 +31,7 @@ export const ClampedHit = ({ labels, children }: ClampedHitProps) => {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: It only expands when something in it gets the focus. */}
       <div
         data-clamped-hit={isClamped ? "" : undefined}
-        onFocus={() => setExpanded(true)}
+        onFocus={() => isExpanded || setExpanded(true)}
         className={
           isClamped
             ? "overflow-hidden [mask-image:linear-gradient(to_bottom,black_65%,transparent)]"

@@ -1,6 +1,7 @@
 /** Remembers where each tab was scrolled to, even after a reload. */
 import { onNotesLeave } from "#data/account/accountSwitch.ts"
 import { storedJson } from "#data/prefs/localValues.ts"
+import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 
@@ -23,6 +24,52 @@ const storedPositions = storedJson("plenk-os:tab-positions", (stored): Record<st
 /** The position that changed last is at the end. */
 const positions = new Map(Object.entries(storedPositions.read()))
 
+interface CardPlace {
+  readonly id: string
+  /** Below the upper edge of the container, in pixels. */
+  readonly top: number
+}
+
+/**
+ * The first two cards on the screen, if a tab was scrolled into a list of them. On return the cards above
+ * have other heights until their texts are there.
+ */
+const cardPlaces = new Map<string, readonly CardPlace[]>()
+
+const listCards = (container: HTMLElement): readonly HTMLElement[] => [
+  ...container.querySelectorAll<HTMLElement>(attributeSelector("listCard")),
+]
+
+const placeCards = (container: HTMLElement): readonly CardPlace[] => {
+  const { top } = container.getBoundingClientRect()
+  const cards = listCards(container)
+  const first = cards.findIndex(card => card.getBoundingClientRect().bottom > top)
+  const places = cards.slice(first, first + 2).map(card => ({
+    id: readAttribute(card, "listCard")!,
+    top: card.getBoundingClientRect().top - top,
+  }))
+  const isAboveList = first === 0 && places[0]!.top > 0
+  return first < 0 || isAboveList ? [] : places
+}
+
+/** How far the container has to scroll for the cards to stand in their places; null without the cards. */
+const distanceToCards = (
+  container: HTMLElement,
+  [first, second]: readonly CardPlace[],
+): number | null => {
+  if (!first) return null
+  const cards = listCards(container)
+  const indexOf = (id: string) => cards.findIndex(card => readAttribute(card, "listCard") === id)
+  const at = indexOf(first.id)
+  const next = second ? indexOf(second.id) : -1
+  // A note that was edited meanwhile may have gone to the top of the list.
+  const hasLeft = next > at + 1
+  const card = cards[hasLeft ? next : at]
+  if (!card) return null
+  const { top } = container.getBoundingClientRect()
+  return card.getBoundingClientRect().top - top - (hasLeft ? second! : first).top
+}
+
 let positionTimer: ReturnType<typeof setTimeout> | undefined
 
 const writePositions = () => {
@@ -39,6 +86,7 @@ onNotesLeave(() => {
   clearTimeout(positionTimer)
   positionTimer = undefined
   positions.clear()
+  cardPlaces.clear()
   storedPositions.remove()
 })
 
@@ -47,7 +95,11 @@ export const readTabPosition = (key: string): number => positions.get(key) ?? 0
 export const saveTabPosition = (key: string, offset: number): void => {
   positions.delete(key)
   positions.set(key, offset)
-  if (positions.size > mostPositions) positions.delete(positions.keys().next().value!)
+  if (positions.size > mostPositions) {
+    const oldest = positions.keys().next().value!
+    positions.delete(oldest)
+    cardPlaces.delete(oldest)
+  }
   clearTimeout(positionTimer)
   positionTimer = setTimeout(writePositions, 200)
 }
@@ -58,32 +110,36 @@ export const saveTabPosition = (key: string, offset: number): void => {
  */
 export const keepScrollPosition = (container: HTMLElement, key: string): (() => void) => {
   const place = readTabPosition(key)
+  const cards = cardPlaces.get(key) ?? []
   /** As near to the last position as the content allows. `NaN` once it no longer waits. */
   let nearest = container.scrollTop
   // Otherwise the browser would keep the visible content in place, which looks
   // as if the user had scrolled.
-  container.style.overflowAnchor = "none"
+  const content = container.firstElementChild as HTMLElement
+  content.style.overflowAnchor = "none"
   const settle = () => {
-    if (!Number.isNaN(nearest)) container.style.overflowAnchor = ""
+    if (!Number.isNaN(nearest)) content.style.overflowAnchor = ""
     nearest = Number.NaN
     growth.disconnect()
   }
   const restore = () => {
     const isMoved = container.scrollTop !== nearest
     if (!isMoved) {
-      container.scrollTop = place
+      const distance = distanceToCards(container, cards)
+      container.scrollTop = distance === null ? place : container.scrollTop + distance
       nearest = container.scrollTop
     }
     // Browsers round positions to the pixels of the screen.
-    if (isMoved || nearest > place - 1) settle()
+    if (isMoved || (!cards.length && nearest > place - 1)) settle()
   }
   const save = () => {
     if (container.scrollTop === nearest) return
     settle()
     saveTabPosition(key, container.scrollTop)
+    cardPlaces.set(key, placeCards(container))
   }
   const growth = new ResizeObserver(restore)
-  growth.observe(container.firstElementChild!)
+  growth.observe(content)
   restore()
   const listening = new AbortController()
   const options = { passive: true, signal: listening.signal }
