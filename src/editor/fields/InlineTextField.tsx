@@ -228,8 +228,9 @@ export const InlineTextField = ({
             rows={1}
             {...control}
             onPaste={pasteOneLine}
+            // The padding has room for the letters of fonts that reach below the line, which would be cut off.
             className={classNames(
-              "block w-full min-w-0 resize-none overflow-hidden bg-transparent wrap-anywhere outline-none placeholder:text-muted-foreground",
+              "-mb-[0.2em] block w-full min-w-0 resize-none overflow-hidden pb-[0.2em] bg-transparent wrap-anywhere outline-none placeholder:text-muted-foreground",
               inputClassName,
             )}
           />
