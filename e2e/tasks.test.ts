@@ -252,5 +252,14 @@ test.each(["wide", "phone"])("a morning with forty tasks, %s", async size => {
   await expect.poll(() => rowsOf("Tomorrow").count()).toBe(6)
   const next = rowsOf("Tomorrow").filter({ hasText: "Standup" })
   expect(await next.getByRole("checkbox").isChecked()).toBe(false)
+
+  // In its menu, a repeating task is done for good.
+  await next.hover()
+  await next.getByRole("button", { name: "Task menu" }).click()
+  await page.getByRole("menuitemradio", { name: "Done" }).click()
+  const ended = page.locator("[data-sonner-toast]").filter({ hasText: "“Standup” has ended" })
+  await ended.getByRole("button", { name: "Undo" }).click()
+  await expect.poll(() => next.getByRole("checkbox").isChecked()).toBe(false)
+  expect(await rowsOf("Tomorrow").count()).toBe(6)
   expect(errors).toEqual([])
 })

@@ -115,6 +115,17 @@ const lookupsIn = derivedFromObjects(
   (old, now) => old?.title !== now?.title || old?.deletedAt !== now?.deletedAt,
 )
 
+/** The tag that all objects of a view have, if the view is about one. */
+const commonTag = (
+  { tag }: CollectionScope,
+  filters: readonly ViewFilter[],
+): string | null | undefined =>
+  tag ??
+  filters
+    .filter(filter => !isDateFilter(filter))
+    .find(({ field, op, values }) => field === "tag" && op === "is" && values.length === 1)
+    ?.values[0]
+
 /** The visible columns. The list stays the same value until these change. */
 export const useVisibleColumns = (
   view: Pick<DatabaseView, "columns" | "layout" | "group">,
@@ -171,10 +182,8 @@ export const useViewQuery = (
     )
     return [groupsIn, isListed]
   }, [sortedIn, group, search, titleOf])
-  const showsTag = useCallback(
-    (id: string) => id !== scope.tag && liveTag(id),
-    [scope.tag, liveTag],
-  )
+  const common = commonTag(scope, filters)
+  const showsTag = useCallback((id: string) => id !== common && liveTag(id), [common, liveTag])
   return { groups: groupsIn(objects), properties, group, titleOf, liveTag: showsTag, isListed }
 }
 

@@ -56,7 +56,7 @@ export const useSteadyRows = (
       if (isLeft && !hasPopup()) setHeld(null)
     }
     const press = ({ target }: Event) => {
-      const pressed = (target as Element).closest<HTMLElement>("[data-row]")
+      const pressed = target instanceof Element && target.closest<HTMLElement>("[data-row]")
       if (pressed && list.current?.contains(pressed)) {
         const next = pressed.dataset.row!
         if (next !== id) setHeld({ id: next, groups: shown, view })

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
 import type { BlockRow, ObjectRow } from "#exchange/rowMappers.ts"
+import { taskRelatedProperty } from "#model/objects/builtinProperties.ts"
 import { createAccount, openClient, type TestClient } from "../../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
 
@@ -184,6 +185,17 @@ test("finds the page of a day by its date or by its title", async () => {
     value: "2024-05-01",
   })
   expect(objects.map(({ id }) => id)).toEqual(["page", "day"])
+})
+
+test("a day is read with all tasks and the notes that they belong to", async () => {
+  const properties = JSON.stringify({ [taskRelatedProperty.id]: ["project"] })
+  await store.createObject({ object: objectRow("project") })
+  await store.createObject({
+    object: objectRow("task", { object_class_id: "RootTask", properties }),
+  })
+  await store.createObject({ object: objectRow("idle", { object_class_id: "RootTask" }) })
+  const { objects } = await store.objectsOfDay({ day: "2024-05-01", since: Date.now() })
+  expect(objects.map(({ id }) => id).sort()).toEqual(["idle", "project", "task"])
 })
 
 test("what uses a class keeps it from being deleted", async () => {

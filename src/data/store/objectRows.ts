@@ -11,6 +11,7 @@ import {
 } from "#exchange/rowMappers.ts"
 import { type ValueColumn, valueColumns } from "#exchange/syncedTables.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { taskRelatedProperty } from "#model/objects/builtinProperties.ts"
 import type { TaskLogChange } from "#model/tasks/taskModel.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { PersistentMap } from "#shared/lib/persistentMap.ts"
@@ -41,8 +42,9 @@ export const objectRedirects = async (): Promise<{ redirects: PersistentMap<stri
 const mostOfDay = 1000
 
 /**
- * The objects that the page of a day shows: the day's note, the notes that it links to, all tasks,
- * and what was made or changed since. None if these are too many, as after an import.
+ * The objects that the page of a day shows: the day's note, the notes that it links to, all tasks with
+ * the notes that they belong to, and what was made or changed since. None if these are too many, as
+ * after an import.
  */
 export const objectsOfDay = async ({
   day,
@@ -59,8 +61,17 @@ export const objectsOfDay = async ({
       SELECT id FROM notes
       UNION SELECT r.target_object_id FROM refs r
         JOIN blocks b ON b.id = r.block_id JOIN notes n ON n.id = b.object_id
+      UNION SELECT related.value FROM objects task, json_each(task.properties, ?) related
+        WHERE task.class_id = ?
     )) LIMIT ${mostOfDay}`,
-    [classIds.task, msToIso(since), classIds.dailyNote, day],
+    [
+      classIds.task,
+      msToIso(since),
+      classIds.dailyNote,
+      day,
+      `$."${taskRelatedProperty.id}"`,
+      classIds.task,
+    ],
   )
   return { objects: objects.length < mostOfDay ? objects : [] }
 }

@@ -8,6 +8,7 @@ import { type TaskQuadrant, taskQuadrants } from "#model/tasks/taskModel.ts"
 import { quadrantCells } from "#model/tasks/taskSections.ts"
 import { useDropMark } from "#shared/controls/useDragReorder.ts"
 import { setTaskQuadrant } from "../actions/taskWrites.ts"
+import { LongRows, useFirstRows } from "../rows/LongList.tsx"
 import { NewTaskRow } from "../rows/NewTaskRow.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
 import { quadrantColor, quadrantLabel } from "../taskLooks.ts"
@@ -16,6 +17,8 @@ import type { SectionProps } from "./SectionLists.tsx"
 const dragType = "application/x-plenk-os-task"
 
 const unsortedLimit = 60
+/** About as many cards of one quadrant as can be seen at once. */
+const cardsOnScreen = 8
 
 const dragTask = (task: ObjectRecord) => (event: DragEvent) => {
   event.dataTransfer.setData(dragType, task.id)
@@ -65,6 +68,27 @@ const Cell = ({ quadrant, count, children }: CellProps) => {
   )
 }
 
+/** Open tasks without a quadrant. */
+const Unsorted = ({ tasks }: Pick<SectionProps, "tasks">) => (
+  <section className="mt-5" data-unsorted="">
+    <h2 className="font-medium">
+      {translate("tasks.unsorted", { count: tasks.length })}
+      <span className="ms-2 text-compact font-normal text-muted-foreground">
+        {translate("tasks.unsortedHint")}
+      </span>
+    </h2>
+    <ul className="mt-2 flex flex-wrap gap-1.5">
+      {useFirstRows(tasks.slice(0, unsortedLimit)).map(task => (
+        <li key={task.id} draggable onDragStart={dragTask(task)} className="min-w-0">
+          <ObjectLink objectId={task.id} className="unsorted-task">
+            {task.title}
+          </ObjectLink>
+        </li>
+      ))}
+    </ul>
+  </section>
+)
+
 export const QuadrantBoard = ({ tasks, today }: SectionProps) => {
   const { cells, unsorted } = useMemo(() => quadrantCells(tasks), [tasks])
   return (
@@ -72,34 +96,18 @@ export const QuadrantBoard = ({ tasks, today }: SectionProps) => {
       <div className="quadrants">
         {taskQuadrants.map(quadrant => (
           <Cell key={quadrant} quadrant={quadrant} count={cells[quadrant].length}>
-            {cells[quadrant].map(task => (
-              // biome-ignore lint/a11y/noStaticElementInteractions: the task's menu does the same.
-              <div key={task.id} draggable onDragStart={dragTask(task)}>
-                <TaskRow card task={task} today={today} />
-              </div>
-            ))}
+            <LongRows rows={cells[quadrant]} most={cardsOnScreen}>
+              {task => (
+                // biome-ignore lint/a11y/noStaticElementInteractions: the task's menu does the same.
+                <div key={task.id} draggable onDragStart={dragTask(task)}>
+                  <TaskRow card task={task} today={today} />
+                </div>
+              )}
+            </LongRows>
           </Cell>
         ))}
       </div>
-      {unsorted.length > 0 && (
-        <section className="mt-5" data-unsorted="">
-          <h2 className="font-medium">
-            {translate("tasks.unsorted", { count: unsorted.length })}
-            <span className="ms-2 text-compact font-normal text-muted-foreground">
-              {translate("tasks.unsortedHint")}
-            </span>
-          </h2>
-          <ul className="mt-2 flex flex-wrap gap-1.5">
-            {unsorted.slice(0, unsortedLimit).map(task => (
-              <li key={task.id} draggable onDragStart={dragTask(task)} className="min-w-0">
-                <ObjectLink objectId={task.id} className="unsorted-task">
-                  {task.title}
-                </ObjectLink>
-              </li>
-            ))}
-          </ul>
-        </section>
-      )}
+      {unsorted.length > 0 && <Unsorted tasks={unsorted} />}
     </>
   )
 }

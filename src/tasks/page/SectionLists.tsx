@@ -18,6 +18,7 @@ import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { LateBulkActions } from "../day/DayTasks.tsx"
+import { LongRows } from "../rows/LongList.tsx"
 import { taskTones } from "../rows/TaskGroup.tsx"
 import type { TaskMetaOptions } from "../rows/TaskMeta.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
@@ -88,8 +89,9 @@ interface RowsProps extends TaskMetaOptions {
   readonly today: string
 }
 
-const Rows = ({ tasks, ...row }: RowsProps) =>
-  tasks.map(task => <TaskRow key={task.id} task={task} {...row} />)
+const Rows = ({ tasks, ...row }: RowsProps) => (
+  <LongRows rows={tasks}>{task => <TaskRow key={task.id} task={task} {...row} />}</LongRows>
+)
 
 const More = ({ children, onClick }: { children: ReactNode; onClick: () => void }) => (
   <button type="button" className="task-group-more" onClick={onClick}>

@@ -2,7 +2,17 @@
  * Draws only the visible parts of long lists and wide boards. The others are only sketched, which keeps
  * their place.
  */
-import { createContext, type ReactNode, type RefCallback, use, useCallback, useState } from "react"
+import {
+  type CSSProperties,
+  createContext,
+  type ReactNode,
+  type RefCallback,
+  use,
+  useCallback,
+  useDeferredValue,
+  useState,
+} from "react"
+import "./taskRows.css"
 
 /** About as many rows as fit on a screen. */
 const rowsOnScreen = 24
@@ -19,6 +29,39 @@ interface LongListProps {
 export const LongList = ({ first = rowsOnScreen, children }: LongListProps) => {
   const [budget] = useState(() => ({ remaining: first }))
   return <Budget value={budget}>{children}</Budget>
+}
+
+/**
+ * The rows that are shown first: at most so many, and no more than fit on the screen. The others follow a
+ * moment later, so that a long list opens at once.
+ */
+export const useFirstRows = <Row,>(
+  rows: readonly Row[],
+  most = Number.POSITIVE_INFINITY,
+): readonly Row[] => {
+  const budget = use(Budget)
+  const [first] = useState(() => Math.min(most, Math.max(0, budget?.remaining ?? most)))
+  const isWhole = useDeferredValue(true, false)
+  return isWhole ? rows : rows.slice(0, first)
+}
+
+interface LongRowsProps<Row> {
+  readonly rows: readonly Row[]
+  readonly most?: number
+  readonly children: (row: Row) => ReactNode
+}
+
+export const LongRows = <Row,>({ rows, most, children }: LongRowsProps<Row>) => {
+  const shown = useFirstRows(rows, most)
+  const later = rows.length - shown.length
+  return (
+    <>
+      {shown.map(children)}
+      {later > 0 && (
+        <div aria-hidden className="later-rows" style={{ "--rows": later } as CSSProperties} />
+      )}
+    </>
+  )
 }
 
 const drawBy = new WeakMap<Element, () => void>()
