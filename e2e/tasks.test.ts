@@ -189,6 +189,12 @@ test("errands that come back are done again, also by who has left the page witho
   expect(await page.locator("[data-task-row]").count()).toBe(3)
   expect(await page.getByText("late").count()).toBe(0)
   expect(errors).toEqual([])
+  // The next test takes the notes off the server, where these tasks must not arrive afterwards.
+  const arrived = app.server.store!.db.prepare(
+    `SELECT count(*) FROM objects
+     WHERE title IN ('Shopping', 'Ironing', 'Post') AND properties NOT LIKE '%"done"%'`,
+  )
+  await expect.poll(() => arrived.pluck().get()).toBeGreaterThanOrEqual(3)
 })
 
 const today = new Date().toLocaleDateString("sv-SE", { timeZone: "Asia/Shanghai" })
