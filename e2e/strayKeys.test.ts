@@ -185,6 +185,33 @@ test.each(Object.entries(doors))("who types on behind %s changes nothing", async
   expect((await surroundings()).look).not.toBe(before!.look)
 })
 
+test("who has opened a note by the search, or added a task by a button, gives commands at once", async () => {
+  await goToNote()
+  const dialog = page.getByRole("dialog")
+  const addTask = async () => {
+    await page.getByRole("button", { name: "Quick add task" }).click()
+    await dialog.waitFor()
+    await enter(`Task ${Date.now()}`)
+    await dialog.waitFor({ state: "detached" })
+  }
+  for (const finish of [findElsewhere, addTask]) {
+    for (const key of ["t", "n"]) {
+      await finish()
+      await page.keyboard.type(`${key}Paint`)
+      await dialog.waitFor()
+      await expect
+        .poll(() => page.evaluate(() => (document.activeElement as HTMLInputElement).value))
+        .toBe("Paint")
+      await page.keyboard.press("Escape")
+      await dialog.waitFor({ state: "detached" })
+    }
+    await finish()
+    await page.keyboard.press("?")
+    await page.waitForURL(/#\/shortcuts$/)
+    await goToNote()
+  }
+})
+
 /** Things that the user opens while writing a line and closes again, without changing the line. */
 const asides: Readonly<Record<string, () => Promise<unknown>>> = {
   "a task that comes to mind": async () => {

@@ -2,13 +2,15 @@
  * Reports keys, presses and the focus to the model of the user's hand (`hand.ts`), and keeps
  * letters that were meant as text from running as commands.
  */
+import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { endsSequence, singleKeyShortcutId } from "#core/navigation/keys/shortcutKeys.ts"
 import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
-import { isObjectPath } from "#core/navigation/routes/routes.ts"
+import { isTextPath } from "#core/navigation/routes/routes.ts"
 import { isCaretComing } from "#editor/typedAhead/comingCaret.ts"
 import {
   currentHand,
+  type Hand,
   type HandKey,
   isStray,
   isTextKey,
@@ -21,6 +23,8 @@ import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { writeInSelected } from "#outline/selection/selectionKeys.ts"
 import {
   delayCommand,
+  delayKey,
+  dropWaitingKeys,
   isWaitingKey,
   replaceLinesByText,
   runWaitingKeys,
@@ -32,8 +36,7 @@ import { isInside } from "#shared/lib/overlays.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 
 const onPlace = ({ location: { pathname } }: RouterState, { location }: RouterState): void => {
-  const hasText = isObjectPath(pathname) || pathname.startsWith("/journal")
-  if (pathname !== location.pathname && !hasText) tellHand({ type: "screen" })
+  if (pathname !== location.pathname && !isTextPath(pathname)) tellHand({ type: "screen" })
 }
 
 const modifiers: ReadonlySet<string> = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"])
@@ -84,6 +87,19 @@ const placeOfKey = (target: EventTarget | null): HandKey["on"] => {
 const selectsNextLine = (event: KeyboardEvent): boolean =>
   ["selNext", "selPrev"].includes(singleKeyShortcutId(event, "selection") ?? "")
 
+/** These open a field at once, which shows the letters that follow. */
+const opensField: ReadonlySet<CommandId> = new Set(["pageSearch", "pageNew", "pageTask"])
+
+/** Whether the key may begin a word of somebody who is done in a dialog, and so has to wait. */
+const delayFirstLetter = (hand: Hand, pressed: HandKey, event: KeyboardEvent): boolean => {
+  const isOnPage = pressed.on === "nothing" || pressed.on === "control"
+  if (hand.does !== "done" || !isOnPage || pressed.endsSequence) return false
+  const id = singleKeyShortcutId(event, "page")
+  if (!id || opensField.has(id)) return false
+  delayKey(event)
+  return true
+}
+
 const onKey = (event: KeyboardEvent): void => {
   const { key, target, timeStamp, repeat } = event
   if (modifiers.has(key) || isWaitingKey()) return
@@ -101,6 +117,7 @@ const onKey = (event: KeyboardEvent): void => {
   const isHeldBack = Boolean(overLines) || isStray(hand, pressed)
   if (isHeldBack) {
     event.stopImmediatePropagation()
+    dropWaitingKeys()
     if (overLines) replaceLinesByText(overLines)
     else if (pressed.on === "lines" && (isTextKey(key) || hand.place)) writeInSelected()
   }
@@ -112,7 +129,10 @@ const onKey = (event: KeyboardEvent): void => {
   if (isHeldBack || isRepeated) return
   const { onLines } = currentHand()
   if (!onLines.length) runWaitingKeys()
-  else if (delayCommand(event, onLines.length === 1)) {
+  const isDelayed = onLines.length
+    ? delayCommand(event, onLines.length === 1)
+    : delayFirstLetter(hand, pressed, event)
+  if (isDelayed) {
     event.preventDefault()
     event.stopImmediatePropagation()
   }

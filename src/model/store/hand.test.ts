@@ -33,6 +33,7 @@ const commandsOf = (keys: string, pause: number, start: Hand = freeHand): string
 }
 
 const wrote = handAfter(freeHand, keyOn("text", "a"))
+const doneInDialog = handAfter({ ...wrote, isInDialog: true }, { type: "popupGone", before: null })
 const passed = handAfter(freeHand, keyOn("text", "Tab"))
 
 test.each([
@@ -41,7 +42,8 @@ test.each([
   ["the same key again counts", ",,,", 60, freeHand, ",,,"],
   ["who has written gives none", "a b", 900, wrote, ""],
   ["who has only come through a field by Tab gives them", "as", 300, passed, "as"],
-  ["a dialog's own key opens the next", "t", 900, { ...wrote, opener: "t" }, "t"],
+  ["who is done in a dialog gives them", "as", 300, doneInDialog, "as"],
+  ["a word behind that gives one at the most", "dad had a map", 80, doneInDialog, "d"],
 ])("%s", (_, keys, pause, hand, commands) => {
   expect(commandsOf(keys, pause, hand)).toBe(commands)
 })

@@ -25,12 +25,11 @@ export interface Hand {
     | "writing"
     /** In a text, where the last command may have selected lines. On those, letters are commands. */
     | "choosing"
+    /** Has written in a dialog and is done there. A letter is a command, if no word follows it. */
+    | "done"
     | "free"
-  /**
-   * The key that opened the dialog in which the user has just written. It remains a command and can
-   * open the next dialog, as for task after task.
-   */
-  readonly opener: string
+  /** Whether the last text field is in a dialog. */
+  readonly isInDialog: boolean
   /** The last key that didn't go into a text. */
   readonly last: { readonly key: string; readonly time: number; readonly isStray: boolean } | null
   /** Letters that came in quick succession on selected lines: commands, unless they turn out to be a word. */
@@ -54,7 +53,7 @@ export interface Hand {
 
 const calm = {
   does: "free",
-  opener: "",
+  isInDialog: false,
   last: null,
   onLines: [],
   pressed: null,
@@ -153,12 +152,12 @@ export const isStray = (hand: Hand, event: HandKey): boolean => {
   const { key, on } = event
   const isWord = isLetter(key) || goesWithWords(event)
   if (!isWord || event.isCombination || on === "text" || on === "own") return false
-  if (on === "lines" && hand.does !== "writing") return false
-  if (on !== "lines" && hand.does === "free") return isInWord(hand, event)
+  if (on === "lines" && (hand.does === "choosing" || hand.does === "free")) return false
+  if (on !== "lines" && (hand.does === "done" || hand.does === "free")) return isInWord(hand, event)
   if (on === "lines" && hand.place) return true
   // A blank on selected lines counts too, since it would scroll the page.
   const isWriting = on === "lines" ? isTextKey(key) : isLetter(key)
-  return (isWriting && key !== hand.opener) || Boolean(hand.last?.isStray)
+  return isWriting || Boolean(hand.last?.isStray)
 }
 
 const beforePopup = (
@@ -194,8 +193,10 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
         ...hand,
         popups: [...(event.from === "page" ? [] : hand.popups), beforePopup(hand, event)],
       }
-    case "popupGone":
-      return { ...hand, popups: hand.popups.filter(before => before !== event.before) }
+    case "popupGone": {
+      const does = hand.isInDialog && hand.does === "writing" ? "done" : hand.does
+      return { ...hand, does, popups: hand.popups.filter(before => before !== event.before) }
+    }
     case "at":
       return { ...hand, at: event.at }
     case "escape":
@@ -203,11 +204,9 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
     case "screen":
       return { ...hand, does: "free" }
     case "caretComing":
-      return { ...hand, does: "writing", place: event.place ?? null }
-    case "field": {
-      const opener = (event.isInDialog && !hand.last?.isStray && hand.last?.key) || ""
-      return { ...hand, opener, field: event.field }
-    }
+      return { ...hand, does: "writing", isInDialog: false, place: event.place ?? null }
+    case "field":
+      return { ...hand, isInDialog: event.isInDialog, field: event.field }
     case "key": {
       const { key, time, on, isCombination } = event
       if (key === "Escape") return { ...hand, ...calm }
@@ -220,7 +219,8 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
       if (on === "text") return { ...now, does: isCombination ? "choosing" : "writing" }
       if (isCombination) return now
       const onLines = on === "lines" && isLetter(key) ? [...lettersBefore(hand, event), event] : []
-      return { ...now, onLines, last: { key, time, isStray: isStray(hand, event) } }
+      const does = hand.does === "done" && on !== "lines" ? "free" : hand.does
+      return { ...now, does, onLines, last: { key, time, isStray: isStray(hand, event) } }
     }
   }
 }

@@ -69,13 +69,8 @@ export const runWaitingKeys = (): void => {
   isGivenNow = false
 }
 
-/** Returns whether the key has to wait. Nothing else may then handle it. */
-export const delayCommand = (event: KeyboardEvent, isFirst: boolean): boolean => {
-  if (isFirst) {
-    runWaitingKeys()
-    before = getState()
-  }
-  if (!hasToWait(event, isFirst)) return false
+/** Lets a key wait until it is clear whether it begins a word. Nothing else may then handle it. */
+export const delayKey = (event: KeyboardEvent): void => {
   waiting = [...waiting, event]
   clearTimeout(timer)
   // The time counts from this key. On a busy device the next letter may arrive late; the second
@@ -83,6 +78,22 @@ export const delayCommand = (event: KeyboardEvent, isFirst: boolean): boolean =>
   timer = setTimeout(() => {
     timer = setTimeout(runWaitingKeys)
   }, wordPace)
+}
+
+/** The waiting keys were letters of a word. */
+export const dropWaitingKeys = (): void => {
+  clearTimeout(timer)
+  waiting = []
+}
+
+/** Returns whether the key has to wait. */
+export const delayCommand = (event: KeyboardEvent, isFirst: boolean): boolean => {
+  if (isFirst) {
+    runWaitingKeys()
+    before = getState()
+  }
+  if (!hasToWait(event, isFirst)) return false
+  delayKey(event)
   return true
 }
 
@@ -103,8 +114,6 @@ const takeBack = (state: OutlineState): void => {
  * to the same step of undo.
  */
 export const replaceLinesByText = (text: string): void => {
-  clearTimeout(timer)
-  waiting = []
   const state = before
   before = null
   if (!state?.selection) return
