@@ -8,6 +8,18 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
+test("a task that is typed as soon as the page shows is there", async () => {
+  const device = await app.openDevice("Early")
+  const page = await openReady(device, "/tasks", "main")
+  await waitUntilSaved(page)
+  await page.reload({ waitUntil: "commit" })
+  await page.locator("main").getByRole("heading", { name: "Today" }).waitFor()
+  await page.keyboard.press("t")
+  await page.keyboard.type("Call the plumber")
+  await page.keyboard.press("Enter")
+  await page.locator("[data-task-row]").filter({ hasText: "Call the plumber" }).waitFor()
+})
+
 test("one line typed anywhere becomes a task with its date, place and note", async () => {
   const device = await app.openDevice("Quick")
   const page = await openReady(device)

@@ -10,6 +10,8 @@ import {
   singleKeyShortcutId,
 } from "#core/navigation/keys/shortcutKeys.ts"
 import { getFindHost } from "#core/navigation/notes/findHost.ts"
+import { getRouter } from "#core/navigation/routes/router.ts"
+import { isTextPath } from "#core/navigation/routes/routes.ts"
 import { focusedSide, sideOfElement } from "#core/navigation/tabs/focusSide.ts"
 import { currentHand, tellHand } from "#model/store/hand.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -159,8 +161,9 @@ const handleKey = (event: KeyboardEvent): void => {
   }
   const isTaken =
     !isFree ||
-    // Letters that are typed before anything is shown are meant as text.
-    outlineStore.getState().saveState === "loading" ||
+    // Letters that are typed before a text is shown are meant for it.
+    (outlineStore.getState().saveState === "loading" &&
+      isTextPath(getRouter().state.location.pathname)) ||
     !isForPage(event.target) ||
     isInside(event.target, ["visualizationFullscreen"]) ||
     isPopupOpen()

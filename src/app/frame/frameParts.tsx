@@ -24,6 +24,7 @@ import { DatePickPopup } from "#editor/menus/DatePickPopup.tsx"
 import { NewPagePopupHost } from "#editor/menus/NewPagePopup.tsx"
 import { SuggestPopup } from "#editor/menus/SuggestPopup.tsx"
 import { guideModalStore } from "#guides/guidesStore.ts"
+import { whenNotesRead } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { conversionStore } from "#objects/convert/conversionRequest.ts"
 import { ratingStore } from "#objects/rating/ratedObject.ts"
@@ -153,7 +154,12 @@ const DiagramEditorOverlay = lazyWhenOpened(
 )
 
 const QuickAdd = lazyWhenOpened(
-  async () => (await import("#tasks/quickAdd/QuickAdd.tsx")).QuickAdd,
+  async () => {
+    const { QuickAdd } = await import("#tasks/quickAdd/QuickAdd.tsx")
+    // Its tasks can only be added to notes that are there.
+    await whenNotesRead()
+    return QuickAdd
+  },
   () => useStateStore(quickAddStore, ({ open }) => open),
   { typed: true },
 )
