@@ -26,18 +26,35 @@ const damageFile = async ({ from, to }: { from: number; to: number }): Promise<v
   await file.close()
 }
 
-const damageInIndexedDb = (): Promise<void> =>
+/** Overwrites all pages with changes that wait for their upload. */
+const damageQueue = async (): Promise<void> => {
+  const root = await navigator.storage.getDirectory()
+  const handle = await root.getFileHandle("plenk-os-cloud.sqlite")
+  const content = new Uint8Array(await (await handle.getFile()).arrayBuffer())
+  const pageSize = content[16]! * 256 + content[17]!
+  const file = await handle.createWritable({ keepExistingData: true })
+  for (let position = pageSize; position < content.length; position += pageSize) {
+    const page = new TextDecoder("latin1").decode(content.subarray(position, position + pageSize))
+    if (!page.includes('{"op":"P')) continue
+    await file.write({ type: "write", position, data: new Uint8Array(pageSize).fill(90) })
+  }
+  await file.close()
+}
+
+/** Overwrites the first page of the file, or cuts off all others. */
+const damageInIndexedDb = (part: "first" | "others"): Promise<void> =>
   new Promise(resolve => {
     const name = "plenk-os-cloud.sqlite"
     const request = indexedDB.open(name)
     request.onsuccess = () => {
       const change = request.result.transaction("blocks", "readwrite")
-      const firstPage = IDBKeyRange.bound([`/${name}`, 0], [`/${name}`, []])
-      const pages = change.objectStore("blocks").openCursor(firstPage)
+      const pages = change.objectStore("blocks").openCursor()
       pages.onsuccess = () => {
         const page = pages.result
-        page?.value.data.fill(90)
-        page?.update(page.value)
+        if (page && (part === "first") === (page.value.offset === 0)) {
+          const { data } = page.value
+          page.update({ ...page.value, data: part === "first" ? data.fill(90) : data.slice(0, 99) })
+        }
         page?.continue()
       }
       change.oncomplete = () => {
@@ -51,7 +68,8 @@ const damages: Readonly<Record<string, (page: Page) => Promise<void>>> = {
   "first page": page => page.evaluate(damageFile, { from: 0, to: 4096 }),
   "list of tables": page => page.evaluate(damageFile, { from: 100, to: 32768 }),
   middle: page => page.evaluate(damageFile, { from: 0.4, to: 0.6 }),
-  "first page in IndexedDB": page => page.evaluate(damageInIndexedDb),
+  "upload queue": page => page.evaluate(damageQueue),
+  "first page in IndexedDB": page => page.evaluate(damageInIndexedDb, "first" as const),
 }
 
 /** Its texts are counted on the whole server, where those of a failed try remain. */
@@ -82,6 +100,8 @@ test.each(Object.keys(damages))(
     await damages[damage]!(page)
 
     await page.goto("/app/?debug#/journal")
+    // The queue is first read when the notes are open.
+    if (damage === "upload queue") await page.getByRole("button", { name: "Reload" }).click()
     await page.getByText("Your notes on this device were repaired").waitFor()
     await page.getByText(unsent).waitFor()
     await page.getByText(sent, { exact: true }).waitFor()
@@ -95,6 +115,18 @@ test.each(Object.keys(damages))(
     expect(await page.getByText("were repaired").count()).toBe(0)
   },
 )
+
+test("the server's notes fill a new database when nothing of the old one can be read", async () => {
+  const name = nameOfTry("Nothing left")
+  const device = await app.openDevice(name)
+  await device.addInitScript(() => localStorage.setItem("plenk-os:in-indexed-db", "all"))
+  const page = await openWithLine(device, `Sent, ${name}`)
+  await page.goto("/app/licenses.txt")
+  await page.evaluate(damageInIndexedDb, "others" as const)
+  await page.goto("/app/?debug#/journal")
+  await page.getByText(`Sent, ${name}`, { exact: true }).waitFor()
+  await page.getByRole("button", { name: "Synced" }).waitFor()
+})
 
 test("two open tabs keep all words when one of them finds the database damaged", async () => {
   const name = nameOfTry("Two tabs")

@@ -17,15 +17,28 @@ beforeAll(async () => {
 afterAll(() => server.close())
 
 const isReceived = (row: FoundRow) => row.length === 8
+const isQueued = (row: FoundRow) => row.length === 4
+
+const notes =
+  "SELECT id, space_id, title, class_id, properties, version FROM objects WHERE title LIKE '%ng%' ORDER BY id"
+const queue = "SELECT id, tx_id, data FROM ps_crud ORDER BY id"
+const clientId = "SELECT value FROM ps_kv WHERE key = 'client_id'"
+const changes = "SELECT data ->> 'id' FROM ps_crud WHERE data ->> 'op' <> 'DELETE' GROUP BY 1"
 
 test.each([
-  ["a new database gets the same notes and unsent changes", () => true],
+  ["a new database gets the same notes and unsent changes", () => true, [notes, queue, clientId]],
   // The changes contain the values from before.
   [
     "changed notes come back even if only their changes can be read",
-    (row: FoundRow) => !isReceived(row),
+    (row: FoundRow) => !isReceived(row) && row.length < 12,
+    [notes, queue, clientId],
   ],
-])("%s", async (name, canBeRead) => {
+  [
+    "unsent notes and edits are sent even if the upload queue is lost",
+    (row: FoundRow) => !isQueued(row),
+    ["SELECT * FROM objects WHERE title LIKE '%ng%' ORDER BY id", changes, clientId],
+  ],
+])("%s", async (name, canBeRead, same) => {
   const page = await openClient(server, await createAccount(server, name))
   const { syncDatabase, currentSpaceId } = page.data
   const insert = (title: string) =>
@@ -39,25 +52,24 @@ test.each([
   await waitUntil(() => syncDatabase.getOptional(arrived), "the server's rows")
   page.goOffline()
   await insert(`Long ${"and longer ".repeat(5000)}`)
-  const changes = [
+  const edits = [
     `UPDATE objects SET properties = '{"a":"一"}' WHERE title LIKE 'Changed%'`,
     "UPDATE objects SET title = 'Changed again' WHERE title = 'Changed twice'",
     "DELETE FROM objects WHERE title = 'Deleted'",
   ]
-  for (const sql of changes) await syncDatabase.execute(sql)
+  for (const sql of edits) await syncDatabase.execute(sql)
   await syncDatabase.execute("PRAGMA wal_checkpoint(TRUNCATE)")
   const content = new Uint8Array(await readFile(page.databaseFile)).fill(90, 0, 4096)
-  const found = sortFoundRows(readDamagedRows(content.buffer, [4096]).filter(canBeRead))
+  const { rows, areCurrent } = await readDamagedRows(new Blob([content]), [4096])
+  // The first page is lost in this file, but not in all.
+  expect(areCurrent).toBe(false)
+  const found = sortFoundRows({ rows: rows.filter(canBeRead), areCurrent: true })
 
   const schema = new Schema([])
   const { database, kill } = openMemoryDatabase({ schema, folder: "", name: "next" })
   for (const sql of [...metaStatements, ...schemaStatements]) await database.execute(sql)
   await database.writeTransaction(tx => insertFound(tx, found))
-  for (const sql of [
-    "SELECT id, space_id, title, class_id, properties, version FROM objects WHERE title LIKE '%ng%' ORDER BY id",
-    "SELECT id, tx_id, data FROM ps_crud ORDER BY id",
-    "SELECT value FROM ps_kv WHERE key = 'client_id'",
-  ]) {
+  for (const sql of same) {
     const rows = await syncDatabase.getAll(sql)
     expect(rows.length).toBeGreaterThan(0)
     expect(await database.getAll(sql)).toEqual(rows)

@@ -10,10 +10,11 @@ import {
   type SyncedTableSpec,
   syncedTableEntries,
   syncedTables,
+  writableColumns,
 } from "#exchange/syncedTables.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { type FoundRow, readDamagedRows } from "#shared/lib/damagedSqlite.ts"
+import { type FoundRow, type FoundRows, readDamagedRows } from "#shared/lib/damagedSqlite.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -58,6 +59,47 @@ const changeRow = (row: Change | undefined, { data, ...change }: Change, now: st
   return { ...change, data: { ...made, ...before, ...row?.data, ...values } }
 }
 
+/** The device's own tables of notes, and by what their rows are recognised. Lines need their note first. */
+const noteTables = [
+  ["objects", "properties", isRecord],
+  ["blocks", "content", Array.isArray],
+] as const
+
+/** The table's columns in the order of the file, by the statement in SQLite's list of tables. */
+const storedColumns = (found: readonly FoundRow[], table: string): readonly string[] => {
+  const entry = found.find(([, kind, name]) => kind === "table" && name === table)
+  const [, columns = ""] = /\((.*)\)/s.exec(String(entry?.[5])) ?? []
+  return columns.split(",").map(column => column.trim().split(" ", 1)[0]!)
+}
+
+const readNoteRows = (found: readonly FoundRow[]): Change[] =>
+  noteTables.flatMap(([type, column, isSound]) => {
+    const columns = storedColumns(found, type)
+    return found.flatMap(([, ...values]) => {
+      if (values.length !== columns.length) return []
+      const { id, ...data } = Object.fromEntries(columns.map((name, at) => [name, values[at]]))
+      if (typeof id !== "string" || !isSound(parseJsonText(String(data[column])))) return []
+      return [{ op: "PUT", type, id, data }]
+    })
+  })
+
+const pick = (data: Members, columns: readonly string[]): Members =>
+  Object.fromEntries(columns.map(column => [column, data[column] ?? null]))
+
+/**
+ * The change that leads from the state that the server has, or will have once the queue is uploaded, to
+ * the row on the device. Null if there is none.
+ */
+const missingChange = (known: Change | undefined, { type, id, data }: Change): Change | null => {
+  const columns = writableColumns(type)
+  if (!known) return data.version ? null : { op: "PUT", type, id, data: pick(data, columns) }
+  const before = pick(known.data, columns)
+  const changed = columns.filter(column => before[column] !== data[column])
+  if (!changed.length) return null
+  const values = { base_version: data.version, __before: before, ...pick(data, changed) }
+  return { op: "PATCH", type, id, data: values }
+}
+
 const byNumber = ([a]: readonly [number, ...unknown[]], [b]: readonly [number, ...unknown[]]) =>
   a - b
 
@@ -65,8 +107,10 @@ const byNumber = ([a]: readonly [number, ...unknown[]], [b]: readonly [number, .
  * Sees from the values of each row which table it belongs to. The conditions stand for `ps_oplog`, which
  * has the rows from the server, `ps_kv`, `local_pages`, the upload queue and `local_uploaded`. SQLite
  * stores null for a column that is the row's number, as the first one is in the last three.
+ *
+ * Changes that are missing in a damaged queue are made anew from the tables of notes.
  */
-export const sortFoundRows = (found: readonly FoundRow[]): FoundNotes => {
+export const sortFoundRows = ({ rows: found, areCurrent }: FoundRows): FoundNotes => {
   const received = new Map<string, readonly [number, Change]>()
   const uploaded: [number, Change][] = []
   const queue = new Map<number, readonly [id: number, txId: number, change: string]>()
@@ -102,6 +146,17 @@ export const sortFoundRows = (found: readonly FoundRow[]): FoundNotes => {
     if (change.op === "DELETE") rows.delete(key)
     else rows.set(key, changeRow(rows.get(key), change, now))
   }
+  let lastId = waiting.at(-1)?.[0] ?? 0
+  const ownTx = waiting.reduce((last, [, txId]) => Math.max(last, txId), 0) + 1
+  for (const own of areCurrent ? readNoteRows(found) : []) {
+    const key = `${own.type} ${own.id}`
+    const known = rows.get(key)
+    // The server may have sent a later state that the tables don't have yet.
+    if (known && known.data.version !== own.data.version) continue
+    rows.set(key, own)
+    const change = missingChange(known, own)
+    if (change) waiting.push([++lastId, ownTx, JSON.stringify(change)])
+  }
   const user = [...rows.values()].find(({ type }) => type === "users")
   return { owner: user?.id, clientId, rows: [...rows.values()], queue: waiting, pages }
 }
@@ -117,14 +172,29 @@ export const latestNotes = ({ rows }: FoundNotes): string[] => {
 /** The page sizes of the databases that the application and the sync client create. */
 const pageSizes = [4096, 32768]
 
-/** Null when the device has no earlier database, or nobody knows whose it was. */
+/** The rows of a larger file may not fit into the memory of the page. */
+const largestWhole = 2 ** 29
+
+/** The numbers of values in the tables with changes that the server lacks. See `sortFoundRows`. */
+const changeValues: ReadonlySet<number> = new Set([2, 3, 6])
+
+/**
+ * Null when the device has no earlier database, or nobody knows whose it was. From a large one only the
+ * changes are read which the server doesn't have.
+ */
 export const readDamagedDatabase = async (): Promise<(FoundNotes & { owner: string }) | null> => {
   for (const name of earlierFileNames) {
-    const file = await readDatabaseFile(name)
-    if (!file?.byteLength) continue
-    const found = sortFoundRows(readDamagedRows(file, pageSizes))
-    const owner = found.owner ?? readDbOwner()?.id
-    if (owner) return { ...found, owner }
+    try {
+      const file = await readDatabaseFile(name)
+      if (!file?.size) continue
+      const isWanted = (values: number) => file.size <= largestWhole || changeValues.has(values)
+      const found = sortFoundRows(await readDamagedRows(file, pageSizes, isWanted))
+      const owner = found.owner ?? readDbOwner()?.id
+      if (owner) return { ...found, owner }
+    } catch (error) {
+      // Without the notes of this file the device still gets those of the server.
+      console.error("[open] the damaged database could not be read", error)
+    }
   }
   return null
 }

@@ -29,22 +29,22 @@ const readParts = async (name: string): Promise<readonly StoredPart[]> => {
   }
 }
 
-const joinParts = (parts: readonly StoredPart[]): ArrayBuffer => {
+const joinParts = (parts: readonly StoredPart[]): Blob => {
   const [{ offset: start, data: end }] = parts as [StoredPart]
   const content = new Uint8Array(end.length - start)
   for (const { offset, data } of parts.toReversed()) content.set(data, -offset)
-  return content.buffer
+  return new Blob([content])
 }
 
 /** Null when there is no such file. */
-export const readDatabaseFile = async (name: string): Promise<ArrayBuffer | null> => {
+export const readDatabaseFile = async (name: string): Promise<Blob | null> => {
   if (isDatabaseInIndexedDb()) {
     const parts = await readParts(name)
     return parts.length ? joinParts(parts) : null
   }
   const root = await globalThis.navigator?.storage?.getDirectory()
   const handle = await root?.getFileHandle(name).catch(() => null)
-  return handle ? (await handle.getFile()).arrayBuffer() : null
+  return handle ? handle.getFile() : null
 }
 
 /** Never fails: a file that another page still has open is deleted some other time. */

@@ -104,6 +104,7 @@ const plain = {
   message: "",
   timedOut: false,
   capabilities: { opfs: true, webLocks: true },
+  inIndexedDb: false,
   hidden: false,
   openStageMs: 0,
   otherTabsOpen: "unknown",
@@ -112,6 +113,7 @@ const timedOut = { ...plain, timedOut: true }
 
 test.each([
   ["unsupported", { ...timedOut, capabilities: { opfs: false, webLocks: true } }],
+  ["other", { ...plain, capabilities: { opfs: false, webLocks: true }, inIndexedDb: true }],
   ["unsupported", { ...plain, message: "CreateSyncAccessHandle is missing" }],
   ["storageFull", { ...plain, name: "UnknownError", message: "database or Disk is full" }],
   ["storageFull", { ...plain, name: "UnknownError", message: "Unknown failure" }],

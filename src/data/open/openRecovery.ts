@@ -10,6 +10,7 @@ import { textOf } from "#shared/lib/textOf.ts"
 import { safeSessionStorage, storedJson } from "../prefs/localValues.ts"
 import { isPageHidden, type OpenDiagnostics, openCounts, openDiagnostics } from "./openPeers.ts"
 import { openStageSnapshot } from "./openStages.ts"
+import { isDatabaseInIndexedDb } from "./storagePlace.ts"
 
 export const openTimeoutName = "OpenTimeout"
 
@@ -50,6 +51,8 @@ interface OpenFailureFacts {
   readonly message: string
   readonly timedOut: boolean
   readonly capabilities: Pick<StorageCapabilities, "opfs" | "webLocks">
+  /** Whether the notes lie there, and need no private file system. */
+  readonly inIndexedDb: boolean
   readonly hidden: boolean
   readonly openStageMs: number
   readonly otherTabsOpen: number | "unknown"
@@ -62,8 +65,8 @@ const sleptMs = 40_000
 const kindRules: readonly (readonly [OpenFailureKind, (facts: OpenFailureFacts) => boolean])[] = [
   [
     "unsupported",
-    ({ capabilities, message }) =>
-      !capabilities.opfs ||
+    ({ capabilities, inIndexedDb, message }) =>
+      !(capabilities.opfs || inIndexedDb) ||
       !capabilities.webLocks ||
       /createSyncAccessHandle|secure context/i.test(message),
   ],
@@ -113,7 +116,16 @@ const describeOpenFailure = (
   const name = errorName(error)
   const timedOut = name === openTimeoutName
   const message = errorMessage(error)
-  const facts = { name, message, timedOut, capabilities, hidden, openStageMs, otherTabsOpen }
+  const facts = {
+    name,
+    message,
+    timedOut,
+    capabilities,
+    inIndexedDb: isDatabaseInIndexedDb(),
+    hidden,
+    openStageMs,
+    otherTabsOpen,
+  }
   return { error: name, timedOut, attempt, shell, ...capabilities, kind: openFailureKind(facts) }
 }
 

@@ -49,8 +49,9 @@ export const [databaseFileName, ...earlierFileNames] = Array.from(
 /** From now on all new pages begin with a new file. */
 const giveUpFile = () => storedLosses.write(String(Math.max(readLosses(), losses + 1)))
 
+/** The last one is the sync client's: it doesn't find its own notes about tables that are there. */
 const damageMessage =
-  /database disk image is malformed|malformed database schema|file is not a database/
+  /database disk image is malformed|malformed database schema|file is not a database|table ps_\w+ already exists/
 
 let isDamaged = false
 const damaged = createListeners()

@@ -20,29 +20,32 @@ const makeFile = (pageSize: number): Buffer => {
   return file
 }
 
-const readLines = (file: Buffer) =>
-  readDamagedRows(new Uint8Array(file).buffer, pageSizes)
-    .filter(row => row.length === 4)
-    .sort(([a], [b]) => a - b)
+const readLines = async (file: Buffer) => {
+  const { rows } = await readDamagedRows(new Blob([new Uint8Array(file)]), pageSizes, n => n === 3)
+  return rows.toSorted(([a], [b]) => a - b)
+}
 
-test.each(pageSizes)("rows are read without SQLite's list of tables, pages of %d bytes", size => {
-  const file = makeFile(size)
-  file.fill(90, 100, size)
-  expect(readLines(file)).toEqual(lines.slice(500))
-})
+test.each(pageSizes)(
+  "rows are read without SQLite's list of tables, pages of %d bytes",
+  async size => {
+    const file = makeFile(size)
+    file.fill(90, 100, size)
+    expect(await readLines(file)).toEqual(lines.slice(500))
+  },
+)
 
-test.each(pageSizes)("rows are read when the first page is lost, pages of %d bytes", size => {
+test.each(pageSizes)("rows are read when the first page is lost, pages of %d bytes", async size => {
   const file = makeFile(size)
   file.fill(90, 0, size)
   // Deleted rows may come back, since the list of unused pages is lost.
-  const found = new Map(readLines(file).map(row => [row[0], row]))
+  const found = new Map((await readLines(file)).map(row => [row[0], row]))
   for (const line of lines.slice(500)) expect(found.get(Number(line[0]))).toEqual(line)
 })
 
-test("every other row outlives a damaged part of the file", () => {
+test("every other row outlives a damaged part of the file", async () => {
   const file = makeFile(4096)
   file.fill(90, file.length / 2, file.length / 2 + 100 * 4096)
-  const found = readLines(file)
+  const found = await readLines(file)
   expect(found.length).toBeGreaterThan(350)
   for (const row of found) expect(row).toEqual(lineOf(row[0]))
 })

@@ -43,89 +43,154 @@ const readValue = (view: DataView, at: number, kind: number): string | number | 
   return value
 }
 
-/** `row` is the content of a row without its number. */
-const readValues = (row: DataView): (string | number | null)[] => {
-  const values = []
-  let [at, kindAt] = readNumber(row, 0)
-  for (const end = at; kindAt < end; ) {
-    const [kind, next] = readNumber(row, kindAt)
-    values.push(readValue(row, at, kind))
-    at += lengthOf(kind)
-    kindAt = next
+/** The kinds of a row's values stand before the values themselves. */
+const readKinds = (page: DataView, start: number): number[] => {
+  const kinds = []
+  let [size, at] = readNumber(page, start)
+  for (size += start; at < size; ) {
+    const [kind, next] = readNumber(page, at)
+    kinds.push(kind)
+    at = next
   }
-  return values
+  return kinds
+}
+
+/** `row` is the content of a row without its number. */
+const readValues = (row: DataView, kinds: readonly number[]): (string | number | null)[] => {
+  let [at] = readNumber(row, 0)
+  return kinds.map(kind => {
+    const value = readValue(row, at, kind)
+    at += lengthOf(kind)
+    return value
+  })
+}
+
+/** Reads a page by its number, of which the first is 1. The pages after it may be read `ahead`. */
+type ReadPage = (number: number, ahead?: number) => Promise<DataView>
+
+/** A file can be larger than the memory that a page gets. */
+const openPages = (file: Blob, pageSize: number): ReadPage => {
+  let part = new ArrayBuffer(0)
+  let first = 1
+  return async (number, ahead = 1) => {
+    const at = (number - first) * pageSize
+    if (at >= 0 && at < part.byteLength) return new DataView(part, at, pageSize)
+    const start = (number - 1) * pageSize
+    const read = await file.slice(start, start + ahead * pageSize).arrayBuffer()
+    if (ahead > 1) {
+      part = read
+      first = number
+    }
+    return new DataView(read, 0, pageSize)
+  }
 }
 
 /** A long row begins in its page and goes on in a chain of others. */
-const readContent = (file: DataView, pageSize: number, at: number, length: number): DataView => {
-  const most = pageSize - 35
-  if (length <= most) return new DataView(file.buffer, at, length)
-  if (length > file.byteLength) throw new RangeError("no row is longer than its file")
+const readLongRow = async (
+  readPage: ReadPage,
+  page: DataView,
+  at: number,
+  length: number,
+): Promise<DataView> => {
+  const pageSize = page.byteLength
   const least = Math.floor(((pageSize - 12) * 32) / 255) - 23
   const fitting = least + ((length - least) % (pageSize - 4))
-  let filled = fitting <= most ? fitting : least
+  let filled = fitting <= pageSize - 35 ? fitting : least
   const content = new Uint8Array(length)
-  content.set(new Uint8Array(file.buffer, at, filled))
-  for (let nextAt = at + filled; filled < length; ) {
-    nextAt = (file.getUint32(nextAt) - 1) * pageSize
+  content.set(new Uint8Array(page.buffer, page.byteOffset + at, filled))
+  let next = page.getUint32(at + filled)
+  while (filled < length) {
+    const { buffer, byteOffset } = await readPage(next)
+    next = new DataView(buffer, byteOffset).getUint32(0)
     const part = Math.min(pageSize - 4, length - filled)
-    content.set(new Uint8Array(file.buffer, nextAt + 4, part), filled)
+    content.set(new Uint8Array(buffer, byteOffset + 4, part), filled)
     filled += part
   }
   return new DataView(content.buffer)
 }
 
-/** Pages that are out of use still contain old rows. The file's head leads to a list of them. */
-const unusedPages = (file: DataView, pageSize: number): ReadonlySet<number> => {
+/**
+ * Pages that are out of use still contain old rows. The file's head leads to a list of them. Null if that
+ * is damaged.
+ */
+const readUnusedPages = async (readPage: ReadPage): Promise<ReadonlySet<number> | null> => {
   const unused = new Set<number>()
   try {
-    for (let list = file.getUint32(32); list && !unused.has(list); ) {
+    for (let list = (await readPage(1)).getUint32(32); list && !unused.has(list); ) {
       unused.add(list)
-      const at = (list - 1) * pageSize
-      const count = Math.min(file.getUint32(at + 4), pageSize / 4 - 2)
-      for (let index = 0; index < count; index++) unused.add(file.getUint32(at + 8 + 4 * index))
-      list = file.getUint32(at)
+      const page = await readPage(list)
+      const count = page.getUint32(4)
+      for (let index = 0; index < count; index++) unused.add(page.getUint32(8 + 4 * index))
+      list = page.getUint32(0)
     }
+    return unused
   } catch {
-    // The rest of the list is damaged.
+    return null
   }
-  return unused
 }
 
-const rowsWithSize = (file: DataView, pageSize: number, isHeadWhole: boolean): FoundRow[] => {
+/** What could be read from a damaged file. */
+export interface FoundRows {
+  readonly rows: readonly FoundRow[]
+  /** False if deleted rows and earlier states of rows may be among them. */
+  readonly areCurrent: boolean
+}
+
+/** How much of a file is read at once. */
+const partLength = 2 ** 25
+
+const readRows = async (
+  file: Blob,
+  pageSize: number,
+  isHeadWhole: boolean,
+  isWanted: (values: number) => boolean,
+): Promise<FoundRows> => {
   const rows: FoundRow[] = []
-  const unused = isHeadWhole ? unusedPages(file, pageSize) : new Set()
-  for (let start = 0; start + pageSize <= file.byteLength; start += pageSize) {
-    const head = start || headLength
-    if (file.getUint8(head) !== rowPage || unused.has(start / pageSize + 1)) continue
-    const count = Math.min(file.getUint16(head + 3), pageSize / 4)
+  const readPage = openPages(file, pageSize)
+  const unused = isHeadWhole ? await readUnusedPages(readPage) : null
+  for (let number = 1; number * pageSize <= file.size; number++) {
+    const page = await readPage(number, partLength / pageSize)
+    const head = number === 1 ? headLength : 0
+    if (page.getUint8(head) !== rowPage || unused?.has(number)) continue
+    const count = Math.min(page.getUint16(head + 3), pageSize / 4)
     for (let index = 0; index < count; index++) {
       try {
-        const place = file.getUint16(head + 8 + 2 * index)
-        const [length, idAt] = readNumber(file, start + place)
-        const [id, at] = readNumber(file, idAt)
-        rows.push([id, ...readValues(readContent(file, pageSize, at, length))])
+        const [length, idAt] = readNumber(page, page.getUint16(head + 8 + 2 * index))
+        const [id, at] = readNumber(page, idAt)
+        const kinds = readKinds(page, at)
+        if (!isWanted(kinds.length) || length > file.size) continue
+        const isLong = length > pageSize - 35
+        const row = isLong
+          ? await readLongRow(readPage, page, at, length)
+          : new DataView(page.buffer, page.byteOffset + at, length)
+        rows.push([id, ...readValues(row, kinds)])
       } catch {
         // This row is damaged.
       }
     }
   }
-  return rows
+  return { rows, areCurrent: unused !== null }
 }
 
 /**
- * All rows of all tables that can still be read. The caller has to see from the values which table each
- * belongs to. `pageSizes` are tried when the file doesn't tell its own any more.
+ * All rows of all tables that can still be read, if they have a wanted number of values. The caller has to
+ * see from these which table each belongs to. `pageSizes` are tried when the file doesn't tell its own any
+ * more.
  */
-export const readDamagedRows = (
-  content: ArrayBuffer,
+export const readDamagedRows = async (
+  file: Blob,
   pageSizes: readonly number[],
-): readonly FoundRow[] => {
-  const file = new DataView(content)
-  const isHeadWhole = text.decode(content.slice(0, magic.length)) === magic
+  isWanted: (values: number) => boolean = () => true,
+): Promise<FoundRows> => {
+  const head = new DataView(await file.slice(0, headLength).arrayBuffer())
+  const isHeadWhole = text.decode(new Uint8Array(head.buffer, 0, magic.length)) === magic
   // The largest size, 65536, is stored as 1.
-  const ownSize = isHeadWhole && file.getUint16(16)
+  const ownSize = isHeadWhole && head.getUint16(16)
   const sizes = ownSize ? [ownSize === 1 ? 65536 : ownSize] : pageSizes
-  const found = sizes.map(size => rowsWithSize(file, size, isHeadWhole))
-  return found.reduce((most, rows) => (rows.length > most.length ? rows : most), [])
+  let best: FoundRows = { rows: [], areCurrent: false }
+  for (const size of sizes) {
+    const found = await readRows(file, size, isHeadWhole, isWanted)
+    if (found.rows.length > best.rows.length) best = found
+  }
+  return best
 }
