@@ -92,6 +92,22 @@ test("a change that is undone out of sight is named, and the message leads there
   await line(page, "There").waitFor()
 })
 
+test("a new note goes to the trash with its creation, which its page shows", async () => {
+  const { page } = await showNotes([{ title: "Plan", lines: ["Here"] }])
+  await page.getByRole("button", { name: /^New note/ }).click()
+  await page.getByRole("textbox", { name: "Title of the new note" }).fill("Trip")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Pack bags")
+  await line(page, "Pack bags").waitFor()
+  await page.keyboard.press("Control+z")
+  await line(page, "Pack bags").waitFor({ state: "detached" })
+  await page.keyboard.press("Control+z")
+  const banner = page.getByText("This note is in the trash")
+  await expect.poll(async () => (await banner.boundingBox())?.y).toBeGreaterThan(50)
+  await page.keyboard.press("Control+Shift+z")
+  await banner.waitFor({ state: "detached" })
+})
+
 test("whoever undoes a conversion goes on in the line", async () => {
   const { page } = await writeAndMakeTask()
   const caret = page.locator(`${outline} .ProseMirror-focused`)

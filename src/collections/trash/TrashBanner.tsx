@@ -23,9 +23,11 @@ export const TrashBanner = ({ objectId, main = true }: TrashBannerProps) => {
   const [isAsking, setAsking] = useState(false)
   const banner = useRef<HTMLDivElement>(null)
   const wasTrashed = useRef(isTrashed)
-  // Scrolls to the banner, since the user may have deleted the note from further down the page.
   useEffect(() => {
-    if (isTrashed && !wasTrashed.current) banner.current?.scrollIntoView({ block: "nearest" })
+    // The user may have deleted the note from further down the page, which then first scrolls so that
+    // the text stays where it was.
+    const show = () => banner.current?.scrollIntoView({ block: "nearest" })
+    if (isTrashed && !wasTrashed.current) requestAnimationFrame(() => requestAnimationFrame(show))
     wasTrashed.current = isTrashed
   }, [isTrashed])
   if (!isTrashed) return null
