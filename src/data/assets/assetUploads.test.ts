@@ -82,6 +82,18 @@ test("an upload that breaks off goes on, also in the next page", async () => {
   expect([await textOn(laptop, id), await textOn(laptop, next)]).toEqual(["first", "second"])
 })
 
+test("nobody signs out while the server lacks a file, even if no list has it", async () => {
+  const id = await phone.data.storeAsset(picture("forgotten"), "", { upload: false })
+  spoiled.set("/presign", () => json({}, 503))
+  const signOut = () => phone.data.signOutAndReload({ reload: false })
+  expect(await signOut()).toEqual({ signedOut: false, pending: 1 })
+  spoiled.clear()
+  phone.data.retryFailedUploads()
+  await uploaded(phone)
+  expect(await textOn(laptop, id)).toBe("forgotten")
+  expect(await signOut()).toEqual({ signedOut: true, pending: 0 })
+})
+
 test("a file that is added offline waits, which is no failure", async () => {
   phone.goOffline()
   const id = await phone.data.storeAsset(picture("from the train"))
