@@ -1,5 +1,4 @@
 /** Stores the pictures and drawings of a package, and finds a picture by the path in a note. */
-import { createHash } from "node:crypto"
 import { posix } from "node:path"
 import { imageSize } from "image-size"
 import lzString from "lz-string"
@@ -15,19 +14,12 @@ import {
 } from "#model/kinds/diagramScene.ts"
 import { maxImageBytes } from "#model/links/mediaFiles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import type { AssetWriter } from "./assetWriter.ts"
 import { pathFrom } from "./importNames.ts"
-import type { Ask } from "./mainThreadCalls.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
 import { fieldsAsCode } from "./noteFields.ts"
 import { type Drawing, type NoteText, readMarkdownNote } from "./noteText.ts"
 import { type PackageFile, parsePackedJson } from "./openPackage.ts"
-
-/** Stores a file and returns its id. */
-const storeAsset = async (ask: Ask, bytes: Buffer, mime: string): Promise<string> => {
-  const id = createHash("sha256").update(bytes).digest("hex")
-  if (!(await ask("hasAsset", id))) await ask("storeAsset", { id, mime, bytes })
-  return id
-}
 
 /** The size in which browsers show a picture, so that its place is free before it loads. */
 const sizeOf = (content: Buffer): Pick<ImportedImage, "width" | "height"> => {
@@ -43,11 +35,14 @@ const sizeOf = (content: Buffer): Pick<ImportedImage, "width" | "height"> => {
 }
 
 /** Stores a picture. Null if the file isn't one, whatever its name says. */
-export const storeImage = async (ask: Ask, file: PackageFile): Promise<ImportedImage | null> => {
+export const storeImage = async (
+  assets: AssetWriter,
+  file: PackageFile,
+): Promise<ImportedImage | null> => {
   const content = await file.read()
   const mime = sniffImageMime(content)
   if (mime === null) return null
-  const assetId = await storeAsset(ask, content, mime)
+  const assetId = await assets.add(content, mime)
   return { assetId, mime, bytes: content.length, ...sizeOf(content) }
 }
 
@@ -106,7 +101,7 @@ export const readDrawingNote = (path: string, text: string): NoteText => {
 
 /** Stores a drawing and returns its block. Null if the file has no drawing. */
 export const storeDrawing = async (
-  ask: Ask,
+  assets: AssetWriter,
   { scene, pictures }: Drawing,
   findImage: (target: string) => ImportedImage | null,
 ): Promise<BlockSpec | null> => {
@@ -124,7 +119,7 @@ export const storeDrawing = async (
     if (!url.startsWith("data:image/") || comma < 0) continue
     const content = Buffer.from(url.slice(comma + 8), "base64")
     const mime = sniffImageMime(content) ?? "image/svg+xml"
-    if (content.length > 0) add(fileId, await storeAsset(ask, content, mime), mime)
+    if (content.length > 0) add(fileId, await assets.add(content, mime), mime)
   }
   for (const [fileId, target] of pictures) {
     const image = findImage(target)
@@ -137,7 +132,7 @@ export const storeDrawing = async (
   const background = isRecord(drawing.appState) ? drawing.appState.viewBackgroundColor : null
   const appState = typeof background === "string" ? { viewBackgroundColor: background } : {}
   const stored = { type: "excalidraw", version: 2, source: "plenk-os", elements, appState, files }
-  const assetId = await storeAsset(ask, Buffer.from(JSON.stringify(stored)), sceneMime)
+  const assetId = await assets.add(Buffer.from(JSON.stringify(stored)), sceneMime)
   const text = sceneText(elements)
   const fileIds = Object.keys(files)
   return {

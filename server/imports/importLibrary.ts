@@ -1,14 +1,14 @@
 /** Imports an exported library into another one, or back into the same one. */
-import { createHash } from "node:crypto"
 import { sniffImageMime } from "#exchange/imageType.ts"
 import { fileSizeLimit } from "#exchange/serverTerms.ts"
 import { sceneMime } from "#model/kinds/diagramScene.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { RowOp } from "../upload/checkRowOp.ts"
+import { createAssetWriter } from "./assetWriter.ts"
 import { collectRenamed, progressTeller } from "./importReport.ts"
 import type { LibraryFiles } from "./libraryFiles.ts"
 import type { Ask } from "./mainThreadCalls.ts"
-import { type PackageFile, PackageRefused } from "./openPackage.ts"
+import { PackageRefused } from "./openPackage.ts"
 import {
   linesToWrite,
   objectsToWrite,
@@ -37,20 +37,6 @@ const mimeOf = (bytes: Buffer, known: string | undefined): string => {
   if (known !== undefined) return known
   const isScene = start.startsWith("{") && start.includes("excalidraw")
   return sniffImageMime(bytes) ?? (isScene ? sceneMime : "application/octet-stream")
-}
-
-const storeAsset = async (
-  ask: Ask,
-  id: string,
-  file: PackageFile,
-  mime: string | undefined,
-): Promise<void> => {
-  if (file.size > fileSizeLimit || file.size === 0 || (await ask("hasAsset", id))) return
-  const bytes = await file.read()
-  if (createHash("sha256").update(bytes).digest("hex") !== id) {
-    throw new PackageRefused("corrupt_package")
-  }
-  await ask("storeAsset", { id, mime: mimeOf(bytes, mime), bytes })
 }
 
 /** The largest batch, in characters. The server writes a batch in one go, while other requests wait. */
@@ -91,10 +77,17 @@ export const importLibrary = async (
 
   let assetsDone = 0
   await tell({ stage: "assets", assetsDone, assetsTotal: files.assets.size }, true)
+  const assets = createAssetWriter(ask)
   for (const [id, file] of files.assets) {
-    await storeAsset(ask, id, file, plan.mimes.get(id))
+    const isFile = file.size > 0 && file.size <= fileSizeLimit
+    if (isFile && !(await ask("hasAsset", id))) {
+      const bytes = await file.read()
+      const stored = await assets.add(bytes, mimeOf(bytes, plan.mimes.get(id)))
+      if (stored !== id) throw new PackageRefused("corrupt_package")
+    }
     await tell({ assetsDone: ++assetsDone })
   }
+  await assets.flush()
 
   const newNotes = new Set<string>()
   let notesDone = 0

@@ -3,6 +3,7 @@ import { blockIdFor } from "#exchange/deterministicIds.ts"
 import { maxNoteLines } from "#exchange/importSources.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { type AssetWriter, createAssetWriter } from "./assetWriter.ts"
 import { importedLines } from "./importedLines.ts"
 import { imageFinder, isImageTooLarge, storeDrawing, storeImage } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
@@ -12,6 +13,7 @@ import type { Ask } from "./mainThreadCalls.ts"
 import { optionChanges } from "./newOptions.ts"
 import type { ImportedImage } from "./noteBlocks.ts"
 import type { ImportProblem, SourceContent } from "./noteSources.ts"
+import type { PackageFile } from "./openPackage.ts"
 import { blocksOf, planImport } from "./planImport.ts"
 import type { ReadStore } from "./readStore.ts"
 import type { ImportTask } from "./runImport.ts"
@@ -51,13 +53,16 @@ const countWebImages = (specs: readonly BlockSpec[]): number =>
 /** Whether the user wants notes back that were deleted here. */
 const bringsBack = ({ report }: StoredJob): boolean => report.bringsBack === true
 
-/** Reads every note without writing anything, and finds the images that notes show. */
-const examineNotes = async ({ store, spaceId, job }: NotesTask, content: SourceContent) => {
+/**
+ * Reads every note without writing anything. A damaged package is refused as a whole, before the user is
+ * asked.
+ */
+export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: SourceContent) => {
   const plan = await planImport(store, spaceId, job, content)
-  const there = new Map(
+  const images = new Map(
     content.images.map(file => [file.path, { assetId: "0".repeat(64), mime: "", bytes: 0 }]),
   )
-  const findAnyImage = imageFinder<ImportedImage>(there)
+  const findImage = imageFinder<ImportedImage>(images)
   const shown = new Set<ImportedImage>()
   const shownByDeleted = new Set<ImportedImage>()
   const problems: ImportProblem[] = [...content.problems]
@@ -67,24 +72,25 @@ const examineNotes = async ({ store, spaceId, job }: NotesTask, content: SourceC
   const days = new Set<string>()
   const counts = { notes: 0, deletedNotes: 0, blocks: 0, remoteImages: 0, imagesFailed: 0 }
   for (const note of plan.notes) {
-    const isAway = note.isDeleted && !bringsBack(job)
-    if (note.isDeleted) counts.deletedNotes++
-    const found = isAway ? shownByDeleted : shown
-    const findImage: typeof findAnyImage = (target, from) => {
-      const image = findAnyImage(target, from)
+    const found = note.isDeleted ? shownByDeleted : shown
+    const findShown: typeof findImage = (target, from) => {
+      const image = findImage(target, from)
       if (image) found.add(image)
       return image
     }
     const { body, drawing } = await note.file.read()
     const missing = new Map<string, ImportProblem>()
-    const specs = blocksOf(note, body, plan.names, findImage, {
+    const specs = blocksOf(note, body, plan.names, findShown, {
       bullets: content.bullets,
       blockId: id => id,
       onMissing: (code, path) =>
         missing.set(path, { code, detail: { name: `${note.file.path} → ${path}`, path } }),
     })
-    for (const target of drawing?.pictures.values() ?? []) findImage(target, note.file.path)
-    if (isAway) continue
+    for (const target of drawing?.pictures.values() ?? []) findShown(target, note.file.path)
+    if (note.isDeleted) {
+      counts.deletedNotes++
+      continue
+    }
     for (const problem of missing.values()) {
       if (problem.code === "image_not_moved") counts.imagesFailed++
       problems.push(problem)
@@ -102,14 +108,12 @@ const examineNotes = async ({ store, spaceId, job }: NotesTask, content: SourceC
     counts.blocks += blocks
     counts.remoteImages += countWebImages(specs)
   }
-  const images = content.images.filter(({ path }) => shown.has(there.get(path)!))
-  for (const { path } of content.images) {
-    const image = there.get(path)!
+  for (const [path, image] of images) {
     if (!shown.has(image) && !shownByDeleted.has(image)) {
       problems.push({ code: "image_unused", detail: { path } })
     }
   }
-  const report = {
+  return {
     ...counts,
     sourceTag: content.tag,
     mergedDays: days.size,
@@ -117,27 +121,32 @@ const examineNotes = async ({ store, spaceId, job }: NotesTask, content: SourceC
     droppedAliases: plan.droppedAliases.slice(0, mostListed),
     ...listProblems(problems),
   }
-  return { report, images }
 }
 
-/** A damaged package is refused as a whole, before anything is written. */
-export const checkNotes = async (task: NotesTask, content: SourceContent) =>
-  (await examineNotes(task, content)).report
+type ReadBlocks = (findImage: (target: string, from: string) => ImportedImage | null) => BlockSpec[]
 
-const storeImages = async (
-  images: SourceContent["images"],
-  ask: Ask,
-  tell: ReturnType<typeof progressTeller>,
-): Promise<Map<string, ImportedImage>> => {
-  const stored = new Map<string, ImportedImage>()
-  let assetsDone = 0
-  await tell({ stage: "assets", assetsDone, assetsTotal: images.length }, true)
-  for (const file of images) {
-    const image = isImageTooLarge(file) ? null : await storeImage(ask, file)
-    if (image) stored.set(file.path, image)
-    await tell({ assetsDone: ++assetsDone })
+/** Stores the images of a package as soon as a note shows them. */
+const createImageStoring = (images: SourceContent["images"], assets: AssetWriter) => {
+  const findFile = imageFinder(new Map(images.map(file => [file.path, file])))
+  const stored = new Map<PackageFile, ImportedImage | null>()
+  const findStored = (target: string, from: string): ImportedImage | null => {
+    const file = findFile(target, from)
+    return (file && stored.get(file)) ?? null
   }
-  return stored
+  /** Reads a text again if it shows images that weren't stored yet. */
+  const read = async (readBlocks: ReadBlocks): Promise<BlockSpec[]> => {
+    const wanted = new Set<PackageFile>()
+    const specs = readBlocks((target, from) => {
+      const file = findFile(target, from)
+      if (file && !stored.has(file)) wanted.add(file)
+      return findStored(target, from)
+    })
+    for (const file of wanted) {
+      stored.set(file, isImageTooLarge(file) ? null : await storeImage(assets, file))
+    }
+    return wanted.size > 0 ? readBlocks(findStored) : specs
+  }
+  return { read, findStored, count: () => stored.size }
 }
 
 /**
@@ -155,9 +164,11 @@ const notesPerBatch = 50
 export const importNotes = async (task: NotesTask, content: SourceContent, ask: Ask) => {
   const { store, spaceId, job } = task
   const tell = progressTeller(ask)
-  const { images, report } = await examineNotes(task, content)
-  const findImage = imageFinder(await storeImages(images, ask, tell))
-  await tell({ stage: "notes", notesDone: 0, notesTotal: content.notes.length }, true)
+  const assets = createAssetWriter(ask)
+  const images = createImageStoring(content.images, assets)
+  const assetsTotal = Number(job.report.assets) || 0
+  const start = { assetsDone: 0, assetsTotal, notesDone: 0, notesTotal: content.notes.length }
+  await tell({ stage: "notes", ...start }, true)
   const plan = await planImport(store, spaceId, job, content)
   const { notes: planned, names } = plan
   const types = optionChanges(store, spaceId, plan.newOptions)
@@ -171,6 +182,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
   let blocks = 0
   let blocksDone = 0
   const flush = async (): Promise<void> => {
+    await assets.flush()
     // A single note can name thousands of new ones.
     const named: NewNote[] = []
     for (const object of names.takeNew()) {
@@ -195,12 +207,16 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     const objectId = day === null ? id : names.day(day)
     if (isSettled(store, objectId, note.oldId)) continue
     const { body, drawing } = await file.read()
-    const specs = blocksOf(note, body, names, findImage, {
-      bullets: content.bullets,
-      blockId: blockId => importedId(spaceId, "block", blockId),
+    const specs = await images.read(findImage => {
+      for (const target of drawing?.pictures.values() ?? []) findImage(target, file.path)
+      return blocksOf(note, body, names, findImage, {
+        bullets: content.bullets,
+        blockId: blockId => importedId(spaceId, "block", blockId),
+      })
     })
     const drawn =
-      drawing && (await storeDrawing(ask, drawing, target => findImage(target, file.path)))
+      drawing &&
+      (await storeDrawing(assets, drawing, target => images.findStored(target, file.path)))
     if (drawn) specs.unshift(drawn)
     const size = countBlocks(specs)
     if (size > maxNoteLines) continue
@@ -233,11 +249,15 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     blocks += size
     if (blocks < blocksPerBatch && notes.length < notesPerBatch) continue
     await flush()
-    await tell({ stage: "blocks", notesDone: index + 1, blocksDone, blocksTotal })
+    const assetsDone = images.count()
+    await tell({ stage: "blocks", assetsDone, notesDone: index + 1, blocksDone, blocksTotal })
   }
   await flush()
-  await tell({ notesDone: planned.length, blocksDone, blocksTotal: blocksDone }, true)
+  const end = { assetsDone: assetsTotal, notesDone: planned.length, blocksTotal: blocksDone }
+  await tell({ ...end, blocksDone }, true)
   const { add, found } = collectRenamed(store, job.id)
   for (const { id, title } of planned) add(id, title)
-  return { ...job.report, ...(bringsBack(job) && report), blocks: blocksDone, ...found }
+  const { notes: others, deletedNotes } = job.report
+  const total = Number(others) + (bringsBack(job) ? Number(deletedNotes) : 0)
+  return { ...job.report, notes: total, blocks: blocksDone, ...found }
 }

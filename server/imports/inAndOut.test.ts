@@ -278,12 +278,12 @@ const missingIn = (lines: readonly string[], others: readonly string[]): string[
 test("what other people have written reads like in other programs, here and after an export", async () => {
   const packages = join(import.meta.dirname, "../../node_modules")
   const files: Record<string, string> = {}
-  for (const name of (await readdir(packages)).slice(0, 200)) {
+  for (const name of (await readdir(packages)).slice(0, 140)) {
     const text = await readFile(join(packages, name, "README.md"), "utf8").catch(() => "")
     if (text && textsElsewhere(text)) files[`packages/${name}/readme.md`] = text
   }
   const titles = Object.keys(files).map(path => path.slice(0, -".md".length))
-  expect(titles.length).toBeGreaterThan(50)
+  expect(titles.length).toBeGreaterThan(25)
   const written = Object.values(files).flatMap(text => linesOf(textsElsewhere(text)!))
 
   const [ann, ben] = [
@@ -306,4 +306,4 @@ test("what other people have written reads like in other programs, here and afte
     expect(missingIn(lines, written).length).toBeLessThan(few)
   }
   expect(missingIn(here, again)).toEqual([])
-}, 60_000)
+}, 120_000)

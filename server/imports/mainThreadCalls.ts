@@ -24,7 +24,7 @@ function* inPieces(bytes: Uint8Array): Generator<Uint8Array> {
   for (let at = 0; at < bytes.length; at += pieceBytes) yield bytes.subarray(at, at + pieceBytes)
 }
 
-interface ImportedAsset {
+export interface ImportedAsset {
   /** The SHA-256 of the bytes. */
   readonly id: string
   readonly mime: string
@@ -36,13 +36,16 @@ export const createMainThreadCalls = (store: Store, job: StoredJob, spaceId: str
   const target = { store, userId, jobId, spaceId }
   const assets = assetsOf(store)
   const write = <T>(steps: Steps<T>): Promise<T> => commitInSteps(store, userId, steps)
+  const storeAsset = async ({ id, mime, bytes }: ImportedAsset): Promise<void> => {
+    assets.expect(userId, id, { size: bytes.length, mime })
+    await assets.receive(userId, id, Readable.from(inPieces(bytes)))
+    if (!(await assets.complete(userId, id))) throw new Error("A file was not stored")
+  }
   return {
     tell: (progress: ImportProgress) => changeJob(store, jobId, { progress }),
     hasAsset: (id: string) => assets.has(userId, id),
-    storeAsset: async ({ id, mime, bytes }: ImportedAsset) => {
-      assets.expect(userId, id, { size: bytes.length, mime })
-      await assets.receive(userId, id, Readable.from(inPieces(bytes)))
-      if (!(await assets.complete(userId, id))) throw new Error("A file was not stored")
+    storeAssets: async (files: readonly ImportedAsset[]) => {
+      await Promise.all(files.map(storeAsset))
     },
     writeNotes: (batch: Omit<ImportBatch, "jobId" | "spaceId">) =>
       write(writeNotesInSteps(store, userId, { jobId, spaceId, ...batch })),
