@@ -1,9 +1,11 @@
 /** The views of a list, as tabs that can be chosen, renamed, copied, moved and added. */
+
 import { Copy, Pencil, Plus, Trash2 } from "lucide-react"
 import { useRef, useState } from "react"
 import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import type { ViewLayout } from "#model/views/viewLayouts.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
@@ -20,7 +22,7 @@ interface ViewTabsProps {
     readonly onDuplicate: (id: string) => void
     readonly onRemove: (id: string) => void
     readonly onMove: (id: string, targetId: string, after: boolean) => void
-    readonly onCreate: (layout: DatabaseView["layout"]) => void
+    readonly onCreate: (layout: ViewLayout) => void
   }
 }
 

@@ -1,4 +1,5 @@
 /** Shows notes through saved views, with tabs, filters, order, search and four layouts. */
+
 import { ArrowUpDown, ListFilter, Search, SlidersHorizontal } from "lucide-react"
 import { type ReactNode, useCallback, useRef, useState } from "react"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
@@ -11,6 +12,8 @@ import { customProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
+import type { ViewLayout } from "#model/views/viewLayouts.ts"
+import { viewLayouts } from "#model/views/viewLayouts.ts"
 import { offerToOpen } from "#objects/fields/takenTitle.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
@@ -141,8 +144,8 @@ export const NotesDatabase = ({
   const objects = distinctObjects(groups)
   const count = objects.length
   const collapsed = view.collapsed ?? []
-  const isBoard = view.layout === "board"
-  const isCut = preview !== undefined && !isBoard
+  const { groupsAreColumns, canPick } = viewLayouts[view.layout]
+  const isCut = preview !== undefined && !groupsAreColumns
   const shown =
     isCut && !preview.expanded ? cutPreviewGroups(groups, preview.limit, collapsed) : groups
   const fields = filterFields(scope, properties, inNote)
@@ -198,11 +201,7 @@ export const NotesDatabase = ({
   const batch = useBatchSelection({
     groups: shown,
     collapsed,
-    enabled:
-      (view.layout === "table" || view.layout === "list") &&
-      isWide &&
-      hasFinePointer &&
-      !appShellKind(),
+    enabled: canPick && isWide && hasFinePointer && !appShellKind(),
     dailyScope: scope.classId === classIds.dailyNote,
     container: root,
   })
@@ -231,7 +230,7 @@ export const NotesDatabase = ({
       pick={batch.pick}
     />
   )
-  const bodies: Readonly<Record<DatabaseView["layout"], () => ReactNode>> = {
+  const bodies: Readonly<Record<ViewLayout, () => ReactNode>> = {
     table: () => rows("table"),
     list: () => rows("list"),
     board: () => (
@@ -353,7 +352,7 @@ export const NotesDatabase = ({
               scope={scope}
               properties={properties}
               group={group}
-              groups={(isBoard ? boardGroupOptions : groupOptions)(scope, properties)}
+              groups={(groupsAreColumns ? boardGroupOptions : groupOptions)(scope, properties)}
               columns={columns}
               available={availableColumns(scope, properties)}
               onChange={change}
@@ -382,12 +381,13 @@ export const NotesDatabase = ({
       <div className="mt-2">
         {shown.length > 0 && bodies[view.layout]()}
         {/* A board shows by its empty columns that there are no notes. */}
-        {shown.every(({ objects: members }) => !members.length) && !(isBoard && shown.length) && (
-          <EmptyState>
-            {translate("objects.noMatches", { type: translate("appSidebar.allObjects") })}
-            {language === "en" ? "." : "。"}
-          </EmptyState>
-        )}
+        {shown.every(({ objects: members }) => !members.length) &&
+          !(groupsAreColumns && shown.length) && (
+            <EmptyState>
+              {translate("objects.noMatches", { type: translate("appSidebar.allObjects") })}
+              {language === "en" ? "." : "。"}
+            </EmptyState>
+          )}
       </div>
       {isCut && count > preview.limit && (
         <footer

@@ -1,9 +1,11 @@
 /** The layout, the groups and the columns of a view. */
+
 import { ChevronDown, GripVertical } from "lucide-react"
 import type { ReactNode } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import { viewLayouts } from "#model/views/viewLayouts.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import {
   Menu,
@@ -45,14 +47,13 @@ export const ViewSettingsPanel = ({
   available,
   onChange,
 }: ViewSettingsPanelProps) => {
-  const isBoard = view.layout === "board"
-  const hasCards = isBoard || view.layout === "gallery"
+  const { groupsAreColumns, hasCards } = viewLayouts[view.layout]
   const setColumns = (next: readonly string[]) => onChange({ columns: next })
   const drag = useDragReorder<HTMLUListElement>((dragged, target, after) =>
     setColumns(reorderIds(columns, column => column, dragged, target, after)),
   )
   const setGroup = (key: string) => {
-    const isDefault = !isBoard && key === defaultGroupOf(scope.classId)
+    const isDefault = !groupsAreColumns && key === defaultGroupOf(scope.classId)
     // The folded groups are forgotten, since other groups have other keys.
     onChange({ group: isDefault ? null : key, collapsed: [] })
   }
@@ -111,7 +112,7 @@ export const ViewSettingsPanel = ({
         />
       </section>
       <div className="flex items-center justify-between gap-2">
-        <Heading>{translate(isBoard ? "notesDb.boardGroup" : "notesDb.group")}</Heading>
+        <Heading>{translate(groupsAreColumns ? "notesDb.boardGroup" : "notesDb.group")}</Heading>
         <Menu>
           <MenuTrigger asChild>
             <Button size="sm">

@@ -1,12 +1,13 @@
 /** A database inside a note. It shows one of its views, and links to its page. */
+
 import { ArrowUpRight, Ellipsis, Plus } from "lucide-react"
 import { useRef, useState } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { defaultPreviewCount } from "#model/kinds/embedDisplay.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { databaseOf } from "#model/views/viewDefinitions.ts"
+import { previewCountOf } from "#model/views/viewLayouts.ts"
 import type { EmbedRendererProps } from "#outline/state/blockRegistries.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -35,7 +36,7 @@ export const DatabaseEmbed = ({ object, blockId, viewId, rows }: EmbedRendererPr
     filters,
     view,
     useQueryContext(hostId, filters),
-    defaultPreviewCount(view?.layout ?? "table", count),
+    previewCountOf(view?.layout ?? "table", count),
   )
   const { shown, total } = data.preview
   const newItem = (

@@ -1,6 +1,7 @@
 /** The first objects of a view inside a note. They can be read and opened, but not changed. */
+
 import type { ComponentType } from "react"
-import type { DatabaseView } from "#model/views/viewDefinitions.ts"
+import type { ViewLayout } from "#model/views/viewLayouts.ts"
 import { BoardCard } from "../layouts/BoardLayout.tsx"
 import { GalleryCard } from "../layouts/GalleryLayout.tsx"
 import "../layouts/layouts.css"
@@ -117,7 +118,7 @@ const ListPreview = ({ preview, columns }: Previewed) =>
     </div>
   ))
 
-const previews: Readonly<Record<DatabaseView["layout"], ComponentType<Previewed>>> = {
+const previews: Readonly<Record<ViewLayout, ComponentType<Previewed>>> = {
   table: TablePreview,
   list: ListPreview,
   board: BoardPreview,
@@ -126,7 +127,7 @@ const previews: Readonly<Record<DatabaseView["layout"], ComponentType<Previewed>
 
 interface EmbedPreviewProps {
   readonly data: Previewed
-  readonly layout: DatabaseView["layout"]
+  readonly layout: ViewLayout
 }
 
 export const EmbedPreview = ({ data, layout }: EmbedPreviewProps) => {

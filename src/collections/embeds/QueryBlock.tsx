@@ -1,11 +1,11 @@
 /** A list of notes inside a note, which stays up to date. Its filters are above it. */
+
 import { Ellipsis } from "lucide-react"
 import { useRef, useState } from "react"
 import type { BlockProps } from "#model/blocks/block.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { defaultPreviewCount } from "#model/kinds/embedDisplay.ts"
 import { notesPageOf } from "#model/objects/builtinClasses.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import {
@@ -16,6 +16,8 @@ import {
   type ViewFilter,
   type ViewSort,
 } from "#model/views/viewDefinitions.ts"
+import type { ViewLayout } from "#model/views/viewLayouts.ts"
+import { previewCountOf } from "#model/views/viewLayouts.ts"
 import { deleteWithNotice } from "#outline/commands/undoNotice.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -49,7 +51,7 @@ import { EmbedPreview, PreviewRowsMenu } from "./EmbedPreview.tsx"
 interface QuerySpec {
   readonly filters: readonly ViewFilter[]
   readonly sorts: readonly ViewSort[]
-  readonly layout: DatabaseView["layout"]
+  readonly layout: ViewLayout
   readonly columns?: readonly string[]
 }
 
@@ -188,7 +190,7 @@ export const QueryBlock = ({ id, props }: QueryBlockProps) => {
     filters,
     viewOfQuery(spec),
     useQueryContext(objectId, filters),
-    isAllShown ? mostShown : defaultPreviewCount(layout, rows),
+    isAllShown ? mostShown : previewCountOf(layout, rows),
   )
   const { shown, total } = data.preview
   const change = (patch: Partial<QuerySpec>) =>
@@ -233,7 +235,7 @@ export const QueryBlock = ({ id, props }: QueryBlockProps) => {
             <MenuLabel>{translate("notesDb.layout")}</MenuLabel>
             <MenuRadioGroup
               value={layout}
-              onValueChange={next => change({ layout: next as DatabaseView["layout"] })}
+              onValueChange={next => change({ layout: next as ViewLayout })}
             >
               {layouts.map(each => (
                 <MenuRadioItem key={each} value={each}>

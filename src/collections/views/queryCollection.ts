@@ -1,7 +1,6 @@
 /** Evaluates a view in memory: it selects objects, sorts them and puts them into groups. */
 
 import { plainTextFinder } from "#model/find/searchTerms.ts"
-import { defaultPreviewCount } from "#model/kinds/embedDisplay.ts"
 import { notesPageOf } from "#model/objects/builtinClasses.ts"
 import { customProperties, installedClasses } from "#model/objects/classRegistry.ts"
 import { cacheLast } from "#model/objects/objectGroups.ts"
@@ -11,7 +10,8 @@ import { linkedIdsOf, tagsOf } from "#model/objects/propertyValues.ts"
 import { nameMatcher } from "#model/titles/nameMatching.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { plainKey } from "#model/titles/titleKeys.ts"
-import type { DatabaseView, ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
+import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
+import { previewCountOf, type ViewLayout, viewLayouts } from "#model/views/viewLayouts.ts"
 import { matchesFilter, type QueryContext } from "./matchesFilter.ts"
 import { type CollectionScope, namesClasses, scopeProperties } from "./scopeFields.ts"
 import { compareBySorts } from "./sortObjects.ts"
@@ -153,15 +153,15 @@ const first = (group: ViewGroup, count: number): ViewGroup => ({
 const countObjects = (groups: Groups): number =>
   new Set(groups.flatMap(group => group.objects.map(({ id }) => id))).size
 
-/** On a board the limit holds for each column. In other layouts all groups share it. */
+/** Where groups are columns, the limit holds for each one. In other layouts all groups share it. */
 export const capPreviewGroups = (
   groups: Groups,
-  layout: DatabaseView["layout"],
-  limit = defaultPreviewCount(layout, null),
+  layout: ViewLayout,
+  limit = previewCountOf(layout, null),
 ): { groups: Groups; shown: number; total: number } => {
   let remaining = limit
   const capped = groups.flatMap(group => {
-    if (layout === "board") return [first(group, limit)]
+    if (viewLayouts[layout].groupsAreColumns) return [first(group, limit)]
     const kept = first(group, remaining)
     remaining -= kept.objects.length
     return kept.objects.length ? [kept] : []

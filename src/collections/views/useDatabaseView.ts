@@ -1,4 +1,5 @@
 /** Evaluates a view for components, and only again when something has changed that it depends on. */
+
 import { useCallback, useEffect, useMemo, useState } from "react"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
@@ -11,6 +12,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
+import { viewLayouts } from "#model/views/viewLayouts.ts"
 import type { QueryContext } from "./matchesFilter.ts"
 import {
   capPreviewGroups,
@@ -168,7 +170,7 @@ export const useViewQuery = (
     const options: QueryOptions = {
       ...sorts,
       group,
-      keepEmpty: view.layout === "board",
+      keepEmpty: viewLayouts[view.layout].groupsAreColumns,
       ...(search && { search }),
     }
     const surroundings = { today, titleOf, liveTag, labels: labelSet(language), context }

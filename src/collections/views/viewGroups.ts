@@ -11,6 +11,7 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
 import type { DatabaseView, FixedGroup, ViewSort } from "#model/views/viewDefinitions.ts"
+import { viewLayouts } from "#model/views/viewLayouts.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import {
   type CollectionScope,
@@ -231,6 +232,6 @@ export const effectiveGroup = (
   scope: CollectionScope,
   properties: Properties,
 ): string =>
-  layout === "board"
+  viewLayouts[layout].groupsAreColumns
     ? boardGroupOf(group, scope, properties)
     : (group ?? defaultGroupOf(scope.classId))

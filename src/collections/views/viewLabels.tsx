@@ -1,4 +1,5 @@
 /** The names and icons of fields, directions, layouts and views. */
+
 import {
   LayoutGrid,
   List,
@@ -13,6 +14,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { DatabaseView, DateFilter, ViewSort } from "#model/views/viewDefinitions.ts"
+import type { ViewLayout } from "#model/views/viewLayouts.ts"
 import { kindIcon } from "#objects/properties/propertyKindViews.tsx"
 import { sortOrderOf } from "./fieldChoices.ts"
 import { propertyOfField } from "./scopeFields.ts"
@@ -97,9 +99,7 @@ const defaultNames: Readonly<Record<string, MessageKey>> = {
 export const viewDisplayName = ({ id, name }: Pick<DatabaseView, "id" | "name">): string =>
   name ?? translate((Object.hasOwn(defaultNames, id) && defaultNames[id]) || "notesDb.newViewName")
 
-type Layout = DatabaseView["layout"]
-
-const layoutLooks: Readonly<Record<Layout, readonly [MessageKey, LucideIcon]>> = {
+const layoutLooks: Readonly<Record<ViewLayout, readonly [MessageKey, LucideIcon]>> = {
   table: ["objectTable.table", Table2],
   list: ["objectTable.list", List],
   board: ["notesDb.board", SquareKanban],
@@ -107,11 +107,11 @@ const layoutLooks: Readonly<Record<Layout, readonly [MessageKey, LucideIcon]>> =
 }
 
 /** In the order in which they are offered. */
-export const layouts = Object.keys(layoutLooks) as readonly Layout[]
+export const layouts = Object.keys(layoutLooks) as readonly ViewLayout[]
 
-export const layoutLabel = (layout: Layout): string => translate(layoutLooks[layout][0])
+export const layoutLabel = (layout: ViewLayout): string => translate(layoutLooks[layout][0])
 
-export const LayoutIcon = ({ layout, ...rest }: LucideProps & { readonly layout: Layout }) => {
+export const LayoutIcon = ({ layout, ...rest }: LucideProps & { readonly layout: ViewLayout }) => {
   const Icon = layoutLooks[layout][1]
   return <Icon aria-hidden {...rest} />
 }

@@ -1,7 +1,9 @@
 /** The list of views that a place offers, and functions that change it. */
+
 import { sharedSetting } from "#data/prefs/sharedSetting.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { type DatabaseView, parseStoredViews, type ViewSort } from "#model/views/viewDefinitions.ts"
+import type { ViewLayout } from "#model/views/viewLayouts.ts"
 import { reorderIds } from "#shared/lib/reorderIds.ts"
 import type { CollectionScope } from "./scopeFields.ts"
 
@@ -13,7 +15,7 @@ const newestFirst: readonly ViewSort[] = [{ field: "updated", desc: true }]
 export const viewsScopeKey = ({ classId, tag }: CollectionScope): string =>
   tag ? "tag" : (classId ?? "notes")
 
-const plainView = (id: string, layout: DatabaseView["layout"]): DatabaseView => ({
+const plainView = (id: string, layout: ViewLayout): DatabaseView => ({
   id,
   layout,
   filters: [],
@@ -51,12 +53,10 @@ export const pickView = (views: Views, id?: string | null): DatabaseView =>
 export const updateView = (views: Views, id: string, patch: Partial<DatabaseView>): Views =>
   views.map(view => (view.id === id ? { ...view, ...patch } : view))
 
-export const addView = (
-  views: Views,
-  newId: string,
-  layout: DatabaseView["layout"],
-  name: string,
-): Views => [...views, { ...plainView(newId, layout), name }]
+export const addView = (views: Views, newId: string, layout: ViewLayout, name: string): Views => [
+  ...views,
+  { ...plainView(newId, layout), name },
+]
 
 export const duplicateView = (views: Views, id: string, newId: string, name: string): Views =>
   views.flatMap(view => (view.id === id ? [view, { ...view, id: newId, name }] : [view]))

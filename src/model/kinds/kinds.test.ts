@@ -1,8 +1,9 @@
 import { expect, test } from "vitest"
 import { textToContent } from "../content/contentText.ts"
+import { previewCountOf } from "../views/viewLayouts.ts"
 import { calloutAliases, calloutOf, tabsSpec } from "./calloutsAndTabs.ts"
 import { remapSceneFileIds, sceneFileIds, sceneFingerprint, sceneText } from "./diagramScene.ts"
-import { canExpandEmbed, defaultPreviewCount, embeddedObjectId } from "./embedDisplay.ts"
+import { canExpandEmbed, embeddedObjectId } from "./embedDisplay.ts"
 import {
   darkPreviewSvg,
   exportFileName,
@@ -76,14 +77,10 @@ test("callouts, tabs and previews", () => {
     "note",
   ])
   expect(tabsSpec(["A"])).toMatchObject({ collapsed: true, children: [{ children: [{}] }] })
-  expect(
-    [
-      ["board", 50],
-      ["list", 20],
-      ["gallery", 0],
-      ["list", "x"],
-    ].map(([layout, rows]) => defaultPreviewCount(layout as string, rows)),
-  ).toEqual([5, 20, 6, 10])
+  expect(previewCountOf("board", 50)).toBe(5)
+  expect(previewCountOf("list", 20)).toBe(20)
+  expect(previewCountOf("gallery", 0)).toBe(6)
+  expect(previewCountOf("list", "x")).toBe(10)
 })
 
 test("a drawing is read without what was deleted in it", () => {

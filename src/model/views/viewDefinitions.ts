@@ -5,6 +5,7 @@ import { textOf, textsIn } from "#shared/lib/textOf.ts"
 import { classesOrderedBy, classIds } from "../objects/builtinClasses.ts"
 import { customClassIds } from "../objects/classRegistry.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
+import { isViewLayout, type ViewLayout } from "./viewLayouts.ts"
 
 export const dateFields = [
   "updated",
@@ -24,7 +25,6 @@ export type PropertyField = `p:${string}`
 
 const daysOfView = ["today", "yesterday", "this"] as const
 const valueOps = ["is", "not", "contains", "empty", "notEmpty"] as const
-const layouts = ["table", "list", "board", "gallery"] as const
 
 export type DateFilter =
   | { readonly field: DateField; readonly op: "within" | "next"; readonly days: number }
@@ -56,7 +56,7 @@ export type FixedGroup = "none" | "class" | "tag" | "day"
 export interface DatabaseView {
   readonly id: string
   readonly name?: string
-  readonly layout: (typeof layouts)[number]
+  readonly layout: ViewLayout
   /** An object is shown when all of them hold. */
   readonly filters: readonly ViewFilter[]
   readonly sorts: readonly ViewSort[]
@@ -119,7 +119,7 @@ export const parseView = (raw: unknown): DatabaseView | null => {
   return {
     id: raw.id,
     ...(name && { name }),
-    layout: oneOf(layouts, raw.layout) ? raw.layout : "table",
+    layout: isViewLayout(raw.layout) ? raw.layout : "table",
     filters: parseFilters(raw.filters),
     sorts: Array.isArray(raw.sorts) ? raw.sorts.flatMap(entry => parseSort(entry) ?? []) : [],
     group: typeof raw.group === "string" && raw.group ? raw.group : null,
