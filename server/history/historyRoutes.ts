@@ -15,7 +15,7 @@ import {
   readConflict,
 } from "../upload/conflicts.ts"
 import { isRowThere, isSet } from "../upload/uploadSession.ts"
-import type { PastRow } from "./journal.ts"
+import type { PastRow } from "./historyPoints.ts"
 import { historyPoints, noteAfterPoint, pointAt, restoreNote, takeConflict } from "./pastNotes.ts"
 
 /** The router has checked that the note belongs to the account. */

@@ -16,7 +16,7 @@ import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isRowThere, pickColumns, type Upload } from "../upload/uploadSession.ts"
-import { type HistoryKind, type PastRow, restoringClient, rowsAfterPoint } from "./journal.ts"
+import { type HistoryKind, type PastRow, restoringClient, rowsAfterPoint } from "./historyPoints.ts"
 
 /** A stored `HistoryPoint`. The note can be restored as it was right after it. */
 interface StoredPoint extends Omit<HistoryPoint, "object"> {

@@ -10,7 +10,7 @@ import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { pickColumns } from "../upload/uploadSession.ts"
-import { type HistoryAuthor, openPointOf, type PastRow, rowBeforePoint } from "./journal.ts"
+import { type HistoryAuthor, openPointOf, type PastRow, rowBeforePoint } from "./historyPoints.ts"
 
 /**
  * In bytes, as a Chinese character says more than a letter. Shorter deletions within lines are corrections or

@@ -3,7 +3,7 @@
 import { headColumns, mergeRow, recordOf, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { isDefaultHomeTitle } from "../accounts/starterSpace.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
-import { importClient } from "../history/journal.ts"
+import { importClient } from "../history/historyPoints.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"

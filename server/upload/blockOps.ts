@@ -1,7 +1,7 @@
 import { homeColumns, mergeRow, placeColumns, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { isRowEditedElsewhere } from "../history/journal.ts"
+import { isRowEditedElsewhere } from "../history/historyPoints.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"

@@ -7,7 +7,7 @@ import {
   isLineKept,
   recordHistory,
   recordWriter,
-} from "../history/journal.ts"
+} from "../history/historyPoints.ts"
 import { findWithdrawnText } from "../history/withdrawnText.ts"
 import { updateRefs } from "../links/blockRefs.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"

@@ -2,7 +2,7 @@ import { headColumns, mergeRow, recordOf, textColumns } from "#exchange/mergeRow
 import { objectParts } from "#model/blocks/block.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { commitInSteps, finish, type Steps } from "../fairness/groupCommit.ts"
-import { recordWriter, writerOf } from "../history/journal.ts"
+import { recordWriter, writerOf } from "../history/historyPoints.ts"
 import { findStaleLinks, redirectTarget, settleLinks } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"

@@ -15,7 +15,7 @@ import {
   textContent,
 } from "../../harness/simulatedDevice.ts"
 import { finish } from "../fairness/groupCommit.ts"
-import { rowsAfterPoint } from "../history/journal.ts"
+import { rowsAfterPoint } from "../history/historyPoints.ts"
 import type { Row } from "../store/buckets.ts"
 import { openStore } from "../store/openStore.ts"
 import { conflictsOf } from "./conflicts.ts"

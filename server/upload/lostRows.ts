@@ -15,7 +15,7 @@ import {
   recordHistory,
   rowAtVersion,
   rowBeforeLastChange,
-} from "../history/journal.ts"
+} from "../history/historyPoints.ts"
 import { textOfLine } from "../history/withdrawnText.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"

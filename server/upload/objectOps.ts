@@ -1,5 +1,5 @@
 import { headColumns, mergeRow, recordOf, sameStored } from "#exchange/mergeRow.ts"
-import { isRowEditedElsewhere } from "../history/journal.ts"
+import { isRowEditedElsewhere } from "../history/historyPoints.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"

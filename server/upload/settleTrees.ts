@@ -1,6 +1,6 @@
 import { placeColumns } from "#exchange/mergeRow.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
-import { importClient, isRowEditedElsewhere, textWriterOf } from "../history/journal.ts"
+import { importClient, isRowEditedElsewhere, textWriterOf } from "../history/historyPoints.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"

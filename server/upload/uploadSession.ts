@@ -1,5 +1,5 @@
 import { sameStored } from "#exchange/mergeRow.ts"
-import type { HistoryKind } from "../history/journal.ts"
+import type { HistoryKind } from "../history/historyPoints.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { type AccountSpaces, touchedRows } from "../store/ownRows.ts"

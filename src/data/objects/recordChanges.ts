@@ -88,7 +88,7 @@ export const saveChanges = async (
   upsertObjects(changes.map(({ after }) => after))
   const chunks = isWhole ? [changes] : chunksOf(changes)
   const writes: Promise<void>[] = []
-  // All chunks are queued at once, so that a page that is being closed has them in its journal.
+  // All chunks are queued at once, so that a page that is being closed has recorded them.
   for (const chunk of chunks) {
     const after = writes.at(-1)
     writes.push(writeChanges(chunk, after ? { after } : { log }))

@@ -10,7 +10,7 @@ import { createQueue } from "#shared/lib/queue.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { hasUnsavedWork } from "../saving/saveScheduler.ts"
 import { finishWrite } from "../store/dataStore.ts"
-import { otherPageOfWrite, unfinishedWrites } from "../store/writeJournal.ts"
+import { otherPageOfWrite, unfinishedWrites } from "../store/recordedWrites.ts"
 import { findWritingPages, whenWritingEnds } from "../store/writingPages.ts"
 
 /**

@@ -28,7 +28,7 @@ import {
   type OwnWrite,
   recordWrite,
   setPageHidden,
-} from "../store/writeJournal.ts"
+} from "../store/recordedWrites.ts"
 import { setHindrance } from "../store/writingPages.ts"
 import { onDamage } from "../sync/syncDatabase.ts"
 import { pendingCreations } from "./creations.ts"

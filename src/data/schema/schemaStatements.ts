@@ -46,8 +46,8 @@ export const metaStatements = [
   // `forgetOldDeletions`.
   `CREATE TABLE IF NOT EXISTS local_deletions (row_id TEXT PRIMARY KEY, type TEXT NOT NULL,
     version INTEGER, op INTEGER NOT NULL, at INTEGER)`,
-  // Up to which number the records of each page in the write journal are done. After a crash, local
-  // storage may bring older ones back.
+  // Up to which number the recorded writes of each page are done. After a crash, local storage may
+  // bring older ones back.
   `CREATE TABLE IF NOT EXISTS local_pages
     (seq INTEGER PRIMARY KEY, page TEXT NOT NULL UNIQUE, done INTEGER NOT NULL)`,
   "DELETE FROM local_pages WHERE seq < (SELECT max(seq) FROM local_pages) - 1000",

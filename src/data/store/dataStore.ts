@@ -49,9 +49,9 @@ import {
   updateObject,
   updateObjects,
 } from "./objectRows.ts"
+import type { UnfinishedWrite } from "./recordedWrites.ts"
 import { dataStoreQueue, type Operation, repeatWrite, writeTransaction } from "./requestQueue.ts"
 import { getSetting, setSetting } from "./settingRows.ts"
-import type { UnfinishedWrite } from "./writeJournal.ts"
 
 /** `firstId` is the note that the page's address names. */
 const open = async ({ firstId }: { firstId?: string }): Promise<{ sqliteVersion: string }> => {

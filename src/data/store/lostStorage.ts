@@ -11,7 +11,7 @@ import { pause } from "#shared/lib/pause.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { uploadQueueTable } from "../schema/transactionMarks.ts"
 import { type DatabaseLoss, databaseLoss, syncDatabase } from "../sync/syncDatabase.ts"
-import { type OwnWrite, recordWrite } from "./writeJournal.ts"
+import { type OwnWrite, recordWrite } from "./recordedWrites.ts"
 
 const ownTable = "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'blocks'"
 
@@ -45,7 +45,7 @@ const keepUnsent = async (): Promise<void> => {
     )
     if (rows.length !== count) {
       const params = [`[${rows.map(({ data }) => data).join()}]`]
-      // The writes in the journal build on these changes.
+      // The recorded writes build on these changes.
       const request = { name: "executeSql", args: { sql: queueAgain, params } }
       record = recordWrite(request, { isFirst: true })
       record.leave()

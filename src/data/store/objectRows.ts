@@ -26,9 +26,9 @@ import {
   queueOvertaken,
 } from "./editBases.ts"
 import { insertRow } from "./insertRow.ts"
+import type { RecordedWrite } from "./recordedWrites.ts"
 import { takeTurn, type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readAllObjectRows, readObjectRows, readRedirects } from "./rowReads.ts"
-import type { RecordedWrite } from "./writeJournal.ts"
 
 export const listObjects = async (): Promise<{ objects: ObjectRow[] }> => ({
   objects: await readAllObjectRows(),

@@ -16,7 +16,7 @@ import {
   recordAllWrites,
   recordWrite,
   type UnfinishedWrite,
-} from "./writeJournal.ts"
+} from "./recordedWrites.ts"
 import { setHindrance } from "./writingPages.ts"
 
 /** One operation of the data store. */
@@ -78,8 +78,8 @@ const setDone = `INSERT INTO local_pages (page, done) VALUES (?, ?)
   ON CONFLICT (page) DO UPDATE SET done = max(done, excluded.done)`
 
 /**
- * The transaction of a write; each write has exactly one. It also stores which records of the write
- * journal are done now, so that a later page, which finds them there, doesn't repeat them.
+ * The transaction of a write; each write has exactly one. It also stores which recorded writes are
+ * done now, so that a later page, which finds them in local storage, doesn't repeat them.
  *
  * Nothing more is written into a lost database: the server would get it from there and from the
  * next page, and take the two for the words of two people.

@@ -1,6 +1,6 @@
 /**
- * The write journal. Every write of the data store is recorded in local storage until the database has
- * it, so that the next page can finish the writes of a page that was closed too early.
+ * Every write of the data store is recorded in local storage until the database has it, so that the next
+ * page can finish the writes of a page that was closed too early.
  *
  * After a crash of the browser, local storage comes back as it was up to half a minute before. So each
  * page numbers its records, and every transaction stores up to which number all of them are done.
