@@ -3,6 +3,7 @@ import { Check, CircleSlash2, Ellipsis } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
+import { offerUndo } from "#data/history/historyToasts.ts"
 import { trashWithNotice } from "#data/history/trash.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { formatDateValue, parseDateValue } from "#model/dates/dateValue.ts"
@@ -10,6 +11,7 @@ import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { taskDateProperty, taskDeadlineProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { repeatPresets, sameInterval } from "#model/tasks/repeatRules.ts"
 import { describeRepeat } from "#model/tasks/repeatText.ts"
 import {
@@ -34,7 +36,6 @@ import {
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { showToast } from "#shared/lib/toasts.ts"
 import {
   setTaskProperty,
   setTaskQuadrant,
@@ -90,10 +91,8 @@ const chooseStatus = (task: ObjectRecord, status: TaskStatus | null): void => {
   const closes = status === "done" || status === "dropped"
   void setTaskStatus(task, status)
   if (!closes || isTaskClosed(task) || !repeatRuleOf(task)) return
-  const bringBack = () => void setTaskStatus(task, taskStatusOf(task))
-  showToast(translate("tasks.seriesEnded", { title: task.title }), {
-    action: { label: translate("tasks.undo"), run: bringBack },
-  })
+  const step = outlineStore.getState().undoStack.at(-1)
+  if (step) offerUndo(translate("tasks.seriesEnded", { title: task.title }), step)
 }
 
 const StatusItems = ({ task }: { readonly task: ObjectRecord }) => {
