@@ -78,8 +78,10 @@ type Versions<Value> = Readonly<Record<Side | "old", Value>>
 type Merged = Partial<Versions<number>>
 
 /** Whether a line has text that the old one lacks. */
-const saysMore = (old: Line, line: Line): boolean =>
-  line.some(text => text !== blank && !old.includes(text))
+const saysMore = (old: Line, line: Line): boolean => {
+  const known = new Set(old)
+  return line.some(text => text !== blank && !known.has(text))
+}
 
 /** Matches the lines of all versions. A removed line stays if the other side has written in it. */
 const mergeLines = (lines: Versions<readonly Line[]>): readonly Merged[] => {
@@ -135,8 +137,11 @@ interface Table {
   readonly width: number
 }
 
-/** The most cells. A single long row among many short ones would make a table that nobody can use. */
-const mostCells = 25_000
+/**
+ * The most cells, since a merge on the server holds up all other requests. A single long row among many
+ * short ones would also make a table that nobody can use.
+ */
+const mostCells = 10_000
 
 const readTable = (text: unknown): Table | null => {
   const props = typeof text === "string" ? parseJsonText(text) : null
