@@ -80,4 +80,4 @@ export const createMemoryBudget = (most: number, mostOfOne: number) => {
 const megabyte = 1024 * 1024
 
 /** An account's part has room for the largest upload. */
-export const openRoom = createMemoryBudget(400 * megabyte, 192 * megabyte)
+export const openRoom = createMemoryBudget(288 * megabyte, 144 * megabyte)

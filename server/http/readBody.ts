@@ -9,10 +9,11 @@ const defaultLimit = 1024 * 1024
 const longestPauseMs = 60_000
 
 /**
- * The bytes that are read before other requests get their turn. Without such breaks, several large bodies
- * that have arrived would all be read first.
+ * The bytes that a request reads at once. Each piece of a longer body waits for its turn, since many that
+ * arrive together would hold up all other requests.
  */
-const longestStretch = 128 * 1024
+const shortBytes = 4096
+const pieceBytes = 16 * 1024
 
 /** Reads the rest of a body and drops it. */
 const drain = async (request: IncomingMessage): Promise<void> => {
@@ -30,7 +31,6 @@ export const readChunks = async (
 ): Promise<void> => {
   if (Number(request.headers["content-length"]) > maxBytes) throw failure(413, "too_large")
   let size = 0
-  let stretch = 0
   const room = roomOf(request)
   room.waits = true
   request.setTimeout(longestPauseMs, () => request.destroy())
@@ -39,11 +39,10 @@ export const readChunks = async (
       size += chunk.length
       if (size > maxBytes) throw failure(413, "too_large")
       if (!room.take(chunk.length)) throw busy(30)
-      take(chunk)
-      stretch += chunk.length
-      if (stretch < longestStretch) continue
-      await nextTurn()
-      stretch = 0
+      for (let at = 0; at < chunk.length; at += pieceBytes) {
+        if (size > shortBytes) await nextTurn()
+        take(chunk.subarray(at, at + pieceBytes))
+      }
     }
   } catch (error) {
     // Browsers read an answer only after they have sent the whole body.
@@ -70,7 +69,7 @@ interface JsonLimits {
 }
 
 /** The memory that a parsed value takes beside its text, in bytes. */
-const valueBytes = 32
+const valueBytes = 48
 
 /** Reads a JSON text and counts its values while it arrives. */
 export const readJsonChunks = async (

@@ -3,6 +3,7 @@ import type { IncomingMessage } from "node:http"
 import type { Duplex } from "node:stream"
 import { type WebSocket, WebSocketServer } from "ws"
 import { accountOfSession, noticeEndedSessions, sessionEndSignal } from "../accounts/accounts.ts"
+import { nextTurn } from "../fairness/fairShares.ts"
 import { openRoom } from "../fairness/memoryBudget.ts"
 import { busy, failure } from "../http/reply.ts"
 import { sessionOf } from "../http/requestHead.ts"
@@ -148,6 +149,8 @@ async function* counted(
       take(line.length)
       yield line
       room.leave(line.length)
+      // Each line is read in one go, and many streams can go on at the same moment.
+      await nextTurn()
     }
   } finally {
     room.close()

@@ -14,7 +14,7 @@ import { MalformedUpload } from "./uploadProtocol.ts"
  * The limits of an upload. They are far above what anybody writes at once, since a refused upload blocks
  * all later ones of its device. The largest paste has some thousand blocks with some twenty values each.
  */
-const uploadLimits = { bytes: 64 * 1024 * 1024, values: 4_000_000, depth: 50 }
+const uploadLimits = { bytes: 64 * 1024 * 1024, values: 1_500_000, depth: 50 }
 
 /** The longest text around the changes, in characters. */
 const longestFrame = 2_000_000
@@ -47,7 +47,8 @@ const createCutter = (takeRecord: (json: string, isWhole: boolean) => string) =>
   let depth = 0
   let isText = false
   let isEscaped = false
-  let around = ""
+  const around: string[] = []
+  let aroundLength = 0
   let begun: Buffer[] = []
   let begunBytes = 0
   const keep = (piece: Buffer): void => {
@@ -64,6 +65,7 @@ const createCutter = (takeRecord: (json: string, isWhole: boolean) => string) =>
     return [taken, isWhole]
   }
   const add = (chunk: Buffer): void => {
+    const parts: string[] = []
     let from = 0
     for (let at = 0; at < chunk.length; at++) {
       const byte = chunk[at]!
@@ -78,17 +80,21 @@ const createCutter = (takeRecord: (json: string, isWhole: boolean) => string) =>
       else if ((byte | 0x20) === 0x7b) {
         if (++depth !== depthOfChange) continue
         keep(chunk.subarray(from, at))
-        around += take()[0]
+        parts.push(take()[0])
         from = at
       } else if ((byte | 0x20) === 0x7d && depth-- === depthOfChange) {
         keep(chunk.subarray(from, at + 1))
-        around += takeRecord(...take())
+        parts.push(takeRecord(...take()))
         from = at + 1
       }
     }
     keep(chunk.subarray(from))
+    // Joined at once, since thousands of short texts take many times their length.
+    const text = parts.join("")
+    around.push(text)
+    aroundLength += text.length
   }
-  return { add, end: () => around + take()[0] }
+  return { add, aroundLength: () => aroundLength, end: () => around.join("") + take()[0] }
 }
 
 /**
@@ -99,7 +105,10 @@ export const readUpload = async (request: IncomingMessage): Promise<unknown> => 
   const changes: unknown[] = []
   const cutter = createCutter((json, isWhole) => `[${changes.push(readChange(json, isWhole)) - 1}]`)
   try {
-    await readJsonChunks(request, uploadLimits, cutter.add)
+    await readJsonChunks(request, uploadLimits, chunk => {
+      cutter.add(chunk)
+      if (cutter.aroundLength() > longestFrame) throw failure(413, "too_large")
+    })
     const frame = cutter.end()
     if (frame.length > longestFrame) throw failure(413, "too_large")
     const body: unknown = JSON.parse(frame)
