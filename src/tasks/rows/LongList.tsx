@@ -14,8 +14,10 @@ import {
 } from "react"
 import "./taskRows.css"
 
-/** About as many rows as fit on a screen. */
-const rowsOnScreen = 24
+/** The height of a row, and its share of what stands above the list. */
+const rowShare = 40
+
+const rowsOnScreen = () => Math.ceil(innerHeight / rowShare)
 
 const Budget = createContext<{ remaining: number } | null>(null)
 
@@ -26,7 +28,7 @@ interface LongListProps {
 }
 
 /** Wrap a list in this. Outside of it, every row is drawn at once. */
-export const LongList = ({ first = rowsOnScreen, children }: LongListProps) => {
+export const LongList = ({ first = rowsOnScreen(), children }: LongListProps) => {
   const [budget] = useState(() => ({ remaining: first }))
   return <Budget value={budget}>{children}</Budget>
 }
