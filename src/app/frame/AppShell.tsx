@@ -33,7 +33,6 @@ import { keepLineSteady } from "#outline/pane/steadyLine.ts"
 import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEvents.ts"
 import { enterOutline, writeInSelected } from "#outline/selection/selectionKeys.ts"
 import { diagramEditorTarget } from "#outline/state/diagramTarget.ts"
-import { selectInEditor } from "#outline/touch/selectByPress.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -230,7 +229,6 @@ export const AppShell = () => {
   useEffect(keepCaretOfMergedNotes, [])
   useEffect(keepRoomForKeyboard, [])
   useEffect(openMenusByLongPress, [])
-  useEffect(selectInEditor, [])
   useEffect(sendPinchAsWheel, [])
   return (
     <>
