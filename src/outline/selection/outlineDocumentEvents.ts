@@ -7,6 +7,7 @@ import { elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { keyOwner } from "#shared/lib/keyOwner.ts"
 import { isInside, type OverlayName, onOutsidePress } from "#shared/lib/overlays.ts"
+import { completePastes } from "#shared/lib/pastedPictures.ts"
 import { writeWherePressed } from "../pane/pressToWrite.ts"
 import { announceLine } from "./announceLine.ts"
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
@@ -119,6 +120,7 @@ const install = (expectNote: () => void): (() => void) => {
   const removals = [
     onKeyLayer("page", handleKey),
     watchTabbing(),
+    completePastes(),
     installClipboard(),
     installDragSelect(),
     installFileDrop(),

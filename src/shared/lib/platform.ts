@@ -101,6 +101,10 @@ const isAndroid = (): boolean => /Android/.test(userAgent())
 /** A computer with one of the desktops of Linux. */
 export const isLinuxDesktop = (): boolean => /Linux/.test(userAgent()) && !isAndroid()
 
+/** GNOME's browser, with Safari's engine. Chromium calls itself Safari, too, but without a version. */
+export const isGnomeBrowser = (): boolean =>
+  isLinuxDesktop() && /Version\/\S+ Safari\//.test(userAgent())
+
 export const isFirefox = (): boolean => /Firefox\//.test(userAgent())
 
 export const isMobileDevice = (): boolean => isAppleMobile() || isAndroid()
