@@ -33,6 +33,7 @@ const notes = [
   { title: "Twice", lines: ["a", "b"] },
   { title: "Pressed", lines: ["a", "b"] },
   { title: "Margin", lines: plan },
+  { title: "Dragged", lines: ["Buy milk today", "Call"] },
   { title: "Middle", lines: [{ to: "To" }, "a"] },
 ]
 
@@ -161,6 +162,26 @@ test("a drag from the margin or from below selects the same lines, and typed wor
   expect(await selectedText()).toBe("dad had a map")
   await page.keyboard.type("new")
   await expectLines("a", "b", "c", "d", "new")
+})
+
+test("a selected word is dragged into another line, as one step", async () => {
+  await showNote("Dragged")
+  const { x, y } = (await row("Buy milk today").locator("[data-block-text]").boundingBox())!
+  await page.mouse.dblclick(x + 45, y + 10)
+  expect(await selectedText()).toBe("milk")
+  // A third press in quick succession would select the line.
+  await page.waitForTimeout(600)
+  const [, between] = await pointIn("Call", 0)
+  await page.mouse.down()
+  await page.mouse.move(x + 5, between, { steps: 4 })
+  await page.locator("[data-text-drop]").waitFor()
+  await page.mouse.up()
+  await expectLines("Buy  today", "milkCall")
+  await page.keyboard.type(" ")
+  await expectLines("Buy  today", "milk Call")
+  await page.keyboard.press("Control+z")
+  await page.keyboard.press("Control+z")
+  await expectLines("Buy milk today", "Call")
 })
 
 test("a drag that begins on a link selects text or blocks, and opens nothing where it comes back", async () => {

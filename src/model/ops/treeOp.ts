@@ -69,6 +69,15 @@ export interface TreeOpArguments {
   toggleCollapse: { id: string }
   delete: { ids: readonly string[] }
   setContent: { id: string; content: InlineContent }
+  /** Moves a part of a text into another one, or copies it there. */
+  moveText: {
+    id: string
+    from: number
+    to: number
+    targetId: string
+    at: number
+    copies: boolean
+  }
   /** Replaces whole blocks with a text. */
   writeOver: { ids: readonly string[]; content: InlineContent }
   paste: {

@@ -24,6 +24,7 @@ import {
   contentPlainText,
   isContentEmpty,
   linesToContent,
+  sliceContent,
 } from "../content/contentText.ts"
 import { isDraftTaskBlock } from "../tasks/taskModel.ts"
 import { contentForKind, holdsCaret, isPlainEmpty, isUnit } from "./blockContent.ts"
@@ -82,6 +83,7 @@ export const writeAndSplitOps: OpHandlers<
   | "split"
   | "mergeIntoPrevious"
   | "setContent"
+  | "moveText"
   | "writeOver"
   | "leaveMedia"
   | "appendBlock"
@@ -165,6 +167,28 @@ export const writeAndSplitOps: OpHandlers<
     const block = tree.blocks.get(id)
     if (!block || kindHolds(block.kind, "cells", "preview")) return false
     tree.edit(id, { content: contentForKind(block.kind, titleOf, content) }, now)
+    return true
+  },
+
+  moveText: (tree, { id, from, to, targetId, at, copies }, { now, titleOf }) => {
+    const source = tree.blocks.get(id)
+    const target = tree.blocks.get(targetId)
+    if (!source || !target || id === targetId || !holdsCaret(source) || !holdsCaret(target))
+      return null
+    const rest = [[0, from] as const, [to, Number.POSITIVE_INFINITY] as const].map(range =>
+      sliceContent(source.content, ...range),
+    )
+    const text = sliceContent(source.content, from, to)
+    const isCode = kindHolds(source.kind, "code") && !kindHolds(target.kind, "code")
+    const moved = isCode ? linesToContent(contentPlainText(text)) : text
+    if (!copies) tree.edit(id, { content: contentForKind(source.kind, titleOf, ...rest) }, now)
+    const before = sliceContent(target.content, 0, at)
+    const after = sliceContent(target.content, at, Number.POSITIVE_INFINITY)
+    tree.edit(
+      targetId,
+      { content: contentForKind(target.kind, titleOf, before, moved, after) },
+      now,
+    )
     return true
   },
 

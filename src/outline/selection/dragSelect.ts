@@ -22,6 +22,7 @@ import {
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { scrollParentOf, scrolls } from "#shared/lib/scrollParent.ts"
+import { isOnSelectedText } from "./dragText.ts"
 import { createEdgeScroller, type EdgeScroller, edgeScrollStep } from "./edgeScroll.ts"
 import { cellOf, distanceTo, leaveField } from "./rowElements.ts"
 
@@ -92,6 +93,8 @@ const isOnScrollbar = ({ offsetX }: MouseEvent, target: Element): boolean =>
   scrolls(target) && offsetX >= target.clientWidth
 
 interface Press {
+  /** Whether the press was on selected text, which the browser then drags. */
+  readonly dragsText: boolean
   readonly on: "text" | "margin" | "space above or below"
   /** The block in which the drag began. */
   readonly anchor: BlockPlace
@@ -104,8 +107,7 @@ interface Press {
    */
   readonly selectsText: boolean
   /**
-   * Whether text was selected when the mouse first moved, by a double click or because that text is
-   * being dragged. Such a selection stays.
+   * Whether text was selected when the mouse first moved, by a double click. Such a selection stays.
    */
   hadText: boolean | null
   /** The pressed point, if it is a link or the margin. These open no editor until the press becomes a drag. */
@@ -165,7 +167,8 @@ type PressStart = Pick<
   "on" | "anchor" | "outline" | "selectsText" | "hadText" | "start" | "hasBlocks"
 >
 
-const startPress = ({ clientX: x, clientY: y }: MouseEvent, start: PressStart): void => {
+const startPress = (event: MouseEvent, start: PressStart): void => {
+  const { clientX: x, clientY: y } = event
   const container = scrollParentOf(start.outline)
   const scroller = createEdgeScroller(
     container,
@@ -175,7 +178,8 @@ const startPress = ({ clientX: x, clientY: y }: MouseEvent, start: PressStart): 
     },
     () => selectToPointer(current),
   )
-  const current: Press = { ...start, container, scroller, x, y }
+  const dragsText = event.detail === 1 && isOnSelectedText(event)
+  const current: Press = { ...start, dragsText, container, scroller, x, y }
   press = current
 }
 
@@ -261,6 +265,11 @@ const onMove = (event: MouseEvent): void => {
   // The button may have been released outside of the window.
   if (!(event.buttons & 1)) endPress()
   if (!press) return
+  if (press.dragsText) {
+    // The editor would take a quick first movement for a new selection.
+    event.stopImmediatePropagation()
+    return
+  }
   press.x = event.clientX
   press.y = event.clientY
   press.hadText ??= document.getSelection()?.isCollapsed === false

@@ -12,6 +12,7 @@ import { writeWherePressed } from "../pane/pressToWrite.ts"
 import { announceLine } from "./announceLine.ts"
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
 import { installDragSelect } from "./dragSelect.ts"
+import { installTextDrag } from "./dragText.ts"
 import { installFileDrop, installPageDrop } from "./outsideDrops.ts"
 import { leaveField, rowElement } from "./rowElements.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
@@ -123,6 +124,7 @@ const install = (expectNote: () => void): (() => void) => {
     completePastes(),
     installClipboard(),
     installDragSelect(),
+    installTextDrag(),
     installFileDrop(),
     installPageDrop(),
     installLinkHandler(),
