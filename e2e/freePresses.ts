@@ -1,4 +1,7 @@
-/** Presses free places of a page at random, and types a few words there. */
+/**
+ * Presses free places of a page at random, drags over its lines, or asks for a new task or note, and types or
+ * pastes a few words there.
+ */
 import type { Page } from "playwright-core"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { Random } from "../harness/random.ts"
@@ -109,6 +112,71 @@ const selectLines: Hand = async (page, random) => {
   return `${steps} lines from ${index} on, selected`
 }
 
+/** The same, but with the mouse from the margin. */
+const dragOverLines: Hand = async (page, random) => {
+  const rows = page.locator(`${outline} [data-block-text]`).filter({ hasText: /^Line / })
+  const count = await rows.count()
+  if (count < 4) return null
+  const index = random.below(count - 3)
+  const steps = 1 + random.below(3)
+  await rows.nth(index + steps).scrollIntoViewIfNeeded()
+  const first = await rows.nth(index).boundingBox()
+  const last = await rows.nth(index + steps).boundingBox()
+  if (!first || !last || first.y < 100) return null
+  const x = random.pick([first.x - 50, first.x + first.width + 10])
+  await page.mouse.move(x, first.y + first.height / 2)
+  await page.mouse.down()
+  const to = random.pick([x, last.x + random.below(200)])
+  await page.mouse.move(to, last.y + last.height / 2, { steps: 1 + random.below(5) })
+  await page.mouse.up()
+  return `${steps} lines from ${index} on, dragged over from ${x}`
+}
+
+const overLines: readonly Hand[] = [selectLines, dragOverLines]
+
+/** Puts the words on the clipboard as a link, as if they were copied from a page. */
+const copyLink = (page: Page, words: string): Promise<void> =>
+  page.evaluate(async text => {
+    const html = `<p><a href="https://e.com/">${text}</a></p>`
+    const formats = { "text/plain": new Blob([text]), "text/html": new Blob([html]) }
+    const typed = Object.entries(formats).map(([type, data]) => [type, new Blob([data], { type })])
+    await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(typed))])
+  }, words)
+
+const isLinked = async (page: Page, words: string): Promise<boolean> =>
+  (await page.locator(`${outline} a`).getByText(words).count()) > 0
+
+/** Asks for a new task or note on a page without a text, as soon as that shows. Returns the fault. */
+const addByKey = async (page: Page, random: Random, title: string): Promise<string | null> => {
+  const place = random.pick(["/tasks", "/notes"])
+  const key = random.pick(["t", "n"])
+  await page.evaluate(hash => {
+    location.hash = hash
+  }, place)
+  const isReloaded = random.below(2) === 1
+  if (isReloaded) await page.reload({ waitUntil: "commit" })
+  await page.locator("main h1, main h2").first().waitFor()
+  await page.waitForTimeout(random.pick([0, 80, 400]))
+  await page.keyboard.press(key)
+  await page.keyboard.type(title, { delay: 60 + random.below(60) })
+  await page.keyboard.press("Enter")
+  let times = 0
+  for (let tries = 0; tries < 300 && times !== 1; tries++) {
+    await page.waitForTimeout(100)
+    times = await page.evaluate(added => {
+      const { __outline } = globalThis as unknown as {
+        __outline?: { getState(): { objects: ReadonlyMap<string, { title: string }> } }
+      }
+      const objects = [...(__outline?.getState().objects.values() ?? [])]
+      return objects.filter(object => object.title === added).length
+    }, title)
+  }
+  const reloaded = isReloaded ? " after a reload" : ""
+  return times === 1
+    ? null
+    : `"${title}" is there ${times} times, by "${key}" on ${place}${reloaded}`
+}
+
 /**
  * Returns a description of the fault, or undefined if there is none or nothing could be pressed.
  */
@@ -119,11 +187,14 @@ const pressAndWrite = async (
   press: Hand,
   before: string,
 ): Promise<string | null | undefined> => {
+  const isPaste = press === pressFree && random.below(3) === 0
+  if (isPaste) await copyLink(page, words)
   const pressed = await press(page, random)
   if (!pressed) return undefined
   await page.waitForTimeout(random.below(60))
   const pause = 60 + random.below(60)
-  if (press === selectLines) {
+  if (isPaste) await page.keyboard.press("Control+v")
+  else if (overLines.includes(press)) {
     const devtools = await page.context().newCDPSession(page)
     await typeAtPace(devtools, words, pause)
     await devtools.detach()
@@ -140,8 +211,9 @@ const pressAndWrite = async (
     after = JSON.stringify(await look(page))
     times = await timesWritten(page, words)
   }
-  if (after === before && times === 1) return null
-  return `"${words}" stands ${times} times, pressed ${pressed}\n${before}\n${after}`
+  const isWhole = times === 1 && (!isPaste || (await isLinked(page, words)))
+  if (after === before && isWhole) return null
+  return `"${words}" stands ${times} times${isPaste ? " as a paste" : ""}, pressed ${pressed}\n${before}\n${after}`
 }
 
 const plain = Array.from({ length: 6 }, (_, index) => `Line ${index} of this note`)
@@ -163,7 +235,8 @@ export const pressRandomly = async (
 ): Promise<string[]> => {
   const viewport = { width: 1280, height: 900 }
   const name = `Presser ${crypto.randomUUID().slice(0, 8)}`
-  const { device, ids } = await openWithNotes(app, name, notes, { viewport })
+  const permissions = ["clipboard-read", "clipboard-write"]
+  const { device, ids } = await openWithNotes(app, name, notes, { viewport, permissions })
   await device.addInitScript(rememberPress)
   /** Sometimes delays code, as on a slow connection. */
   const openTab = async () => {
@@ -242,9 +315,19 @@ export const pressRandomly = async (
       ;[page, other] = [other, page]
       await changeTab(other, page)
     }
+    if (random.below(8) === 0) {
+      const fault = await addByKey(page, random, `Errand ${pressed} of mine`)
+      pressed++
+      if (fault) faults.push(`${pressed} ${fault}`)
+      if (fault) await tell(fault, page)
+      // These pages have another width than notes.
+      await open("/journal")
+      await page.locator(outline).first().waitFor()
+      continue
+    }
     const place = random.pick(places)
     const way = random.pick(["a link", "a link", "a reload", "another page"] as const)
-    const press = place.endsWith(ids.Long!) ? random.pick([pressFree, selectLines]) : pressFree
+    const press = place.endsWith(ids.Long!) ? random.pick([pressFree, ...overLines]) : pressFree
     await open(place)
     try {
       await page.waitForFunction(hash => location.hash.startsWith(`#${hash}`), place)
@@ -255,7 +338,7 @@ export const pressRandomly = async (
     }
     const before = JSON.stringify(await look(page))
     await arrivals[way](place)
-    if (press === selectLines) {
+    if (overLines.includes(press)) {
       await page.locator(`${outline} [data-block-text]`).first().waitFor()
       await page.waitForTimeout(300)
     }
