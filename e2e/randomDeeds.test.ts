@@ -28,7 +28,9 @@ const look = (page: Page): Promise<string> =>
       return object && !object.deletedAt && object.objectClassId !== daily
     }
     const records = [...objects.values()].flatMap(({ id, title, objectClassId, properties }) =>
-      isOwn(id) ? JSON.stringify([title, objectClassId, properties, id]) : [],
+      isOwn(id)
+        ? JSON.stringify([title, objectClassId, Object.entries(properties).sort(), id])
+        : [],
     )
     const texts = [...trees].flatMap(([key, { blocks }]) =>
       isOwn(key)
@@ -52,6 +54,14 @@ const taskRows = async ({ page, random }: Hand, section: string) => {
   const rows = page.locator("[data-task-row]")
   await rows.first().waitFor()
   return rows.nth(random.below(await rows.count()))
+}
+
+/** Leaves any field or dialog of the deed before, which would take the key. */
+const pressCommand = async (hand: Hand, key: string) => {
+  await taskRows(hand, "all")
+  await hand.page.getByRole("dialog").waitFor({ state: "detached" })
+  await hand.page.getByRole("heading", { level: 1 }).click()
+  await hand.page.keyboard.press(key)
 }
 
 const openMenu = async (hand: Hand) => {
@@ -89,14 +99,12 @@ const deeds: Readonly<Record<string, (hand: Hand) => Promise<unknown>>> = {
     await row.dragTo(hand.page.locator(`[data-quadrant=${hand.random.pick(quadrants)}] header`))
   },
   newTask: async hand => {
-    await taskRows(hand, "all")
-    await hand.page.keyboard.press("t")
+    await pressCommand(hand, "t")
     await hand.page.keyboard.type(`Task ${hand.count}`)
     await hand.page.keyboard.press("Enter")
   },
   newNote: async hand => {
-    await taskRows(hand, "all")
-    await hand.page.keyboard.press("n")
+    await pressCommand(hand, "n")
     await hand.page
       .getByRole("textbox", { name: "Title of the new note" })
       .fill(`Note ${hand.count}`)
