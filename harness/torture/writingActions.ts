@@ -12,7 +12,7 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { type TableCells, tableCellsOf, tableText } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
-import { type HistoryEntry, partPaneKey } from "#model/store/outlineState.ts"
+import { partPaneKey, type UndoStep } from "#model/store/outlineState.ts"
 import { pause } from "#shared/lib/pause.ts"
 import type { User } from "./user.ts"
 import { wordsIn } from "./wordLives.ts"
@@ -277,7 +277,7 @@ const leave = async (user: User) => user.data.setEditing(null)
 /** A step that waits for a slow one is taken later, when the user may no longer look. */
 const takeStep = (user: User, what: string, direction: "undo" | "redo") => {
   let isLate = false
-  const onTaken = ({ changes }: HistoryEntry) => {
+  const onTaken = ({ changes }: UndoStep) => {
     const words = wordsIn(JSON.stringify(changes))
     if (!isLate) return
     user.lives.letGo(words, `${user.name} ${what}, late`)

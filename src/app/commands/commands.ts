@@ -45,7 +45,6 @@ import {
   toggleDarkMode,
   toggleHighContrast,
 } from "#core/navigation/theme/themeStore.ts"
-import { trashUndoably, trashWithNotice } from "#data/history/trash.ts"
 import { toggleFavoriteObject } from "#data/objects/favorites.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
@@ -56,6 +55,7 @@ import {
   setPropertiesToggled,
   toggleWideLayout,
 } from "#data/prefs/editorPrefs.ts"
+import { trashUndoably, trashWithNotice } from "#data/undo/trash.ts"
 import { exportNote } from "#exports/exportNote.ts"
 import { openFlyMode } from "#graph/view/openFlyMode.ts"
 import type { ObjectPart } from "#model/blocks/block.ts"

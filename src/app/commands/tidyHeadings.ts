@@ -1,7 +1,7 @@
 /** Gives the headings of an outline the usual levels: sections first, their subsections below. */
 import { isBodyLoading } from "#data/bodies/bodyLoading.ts"
-import { offerUndo } from "#data/history/historyToasts.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
+import { offerUndo } from "#data/undo/undoToasts.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"

@@ -1,7 +1,7 @@
 /** Works out what a change of one property does to each of many objects. */
 
-import { offerUndo } from "#data/history/historyToasts.ts"
 import { updateObjectsBatch } from "#data/objects/updateObject.ts"
+import { offerUndo } from "#data/undo/undoToasts.ts"
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import {
   taskCompletedProperty,

@@ -1,9 +1,9 @@
 /** Makes databases, and objects in them. */
 
-import { createByHand } from "#data/history/creationSteps.ts"
 import { createTitled, type TitleAnswer } from "#data/objects/byTitle.ts"
 import { persistClass } from "#data/objects/classes.ts"
 import { liveObjectsCalled } from "#data/objects/findObjects.ts"
+import { createByHand } from "#data/undo/creationSteps.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newCustomClass } from "#model/objects/classDefinitions.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"

@@ -1,8 +1,8 @@
 /** All tags as a tree of rows, which can be selected and changed together. */
 import { ChevronRight } from "lucide-react"
 import { useRef, useState } from "react"
-import { trashWithUndo } from "#data/history/trash.ts"
 import { loadedObject } from "#data/objects/findObjects.ts"
+import { trashWithUndo } from "#data/undo/trash.ts"
 import { relativeDateLabel } from "#model/dates/dayLabels.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"

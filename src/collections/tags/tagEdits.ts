@@ -1,8 +1,8 @@
 /** Merges, moves and renames several tags at once. */
 import { openObjectMerge } from "#core/navigation/dialogs/dialogStores.ts"
-import { loadMergeSnapshot, mergeWithUndo } from "#data/history/mergeWithUndo.ts"
 import { loadedObject } from "#data/objects/findObjects.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { loadMergeSnapshot, mergeWithUndo } from "#data/undo/mergeWithUndo.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"

@@ -1,9 +1,9 @@
 /** Asks before many objects go to the trash, and says how many notes link to them. */
 import { useEffect, useState } from "react"
-import { deleteForever, deleteTrashedObject, trashWithUndo } from "#data/history/trash.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { dataStore } from "#data/store/dataStore.ts"
+import { deleteForever, deleteTrashedObject, trashWithUndo } from "#data/undo/trash.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { objectsLinkingTo } from "#model/objects/propertyLinks.ts"

@@ -1,7 +1,7 @@
 import { Trash2 } from "lucide-react"
 import { useEffect, useRef, useState } from "react"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
-import { restoreUndoably } from "#data/history/trash.ts"
+import { restoreUndoably } from "#data/undo/trash.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"

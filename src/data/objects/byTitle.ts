@@ -16,8 +16,8 @@ import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { normalizeTitle, uniqueTitle } from "#model/titles/titleKeys.ts"
-import { createByHand } from "../history/creationSteps.ts"
 import { deletedHere, pendingCreations } from "../saving/creations.ts"
+import { createByHand } from "../undo/creationSteps.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
 import { syncedSpaceId } from "./datedLookup.ts"
 import { dailyNoteIdNow, ensureDailyNote, ensurePeriodNote, periodNoteIdNow } from "./datedNotes.ts"
@@ -46,7 +46,7 @@ const ensureDated = async (title: string, classId: string): Promise<ObjectRecord
   return undefined
 }
 
-/** The note with this title, found or newly made as a step of the history. */
+/** The note with this title, found or newly made as a step of undo. */
 export const findOrCreateTitled = async (
   title: string,
   classId: string = classIds.concept,
@@ -103,7 +103,7 @@ interface CreationOptions {
   readonly history?: boolean
 }
 
-/** Makes a new object as a step of the history, unless the title is taken. */
+/** Makes a new object as a step of undo, unless the title is taken. */
 export const createTitled = async (
   title: string,
   classId: string,

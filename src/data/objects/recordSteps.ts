@@ -1,14 +1,14 @@
 /**
- * What the user changes in notes, tasks and their properties, as steps of the history. Every such change
+ * What the user changes in notes, tasks and their properties, as steps of undo. Every such change
  * goes through here. What other devices, imports and the program itself change doesn't.
  */
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import { taskCompletedProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import { classDefinition } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { newEntry, pushEntry } from "#model/store/history.ts"
-import type { HistoryEntry, Transaction, TransactionKind } from "#model/store/outlineState.ts"
+import type { Transaction, TransactionKind, UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { addStep, newStep } from "#model/store/undoSteps.ts"
 import type { TaskLogChange } from "#model/tasks/taskModel.ts"
 import { aliasesOf, objectsCalled } from "#model/titles/objectNames.ts"
 import { type TitleConflict, titleConflicts } from "#model/titles/titleConflicts.ts"
@@ -116,11 +116,11 @@ export interface StepOptions extends SaveOptions {
 }
 
 /** Adds the step, or joins it to the newest one if that has the same key. Returns the step in the stack. */
-const pushStep = (step: HistoryEntry): HistoryEntry => {
+const pushStep = (step: UndoStep): UndoStep => {
   const state = outlineStore.getState()
   const begun = state.undoStack.at(-1)
   if (!step.mergeKey || begun?.mergeKey !== step.mergeKey) {
-    outlineStore.setState(pushEntry(state, step))
+    outlineStore.setState(addStep(state, step))
     return step
   }
   const join = (side: "undo" | "redo"): RecordState => {
@@ -133,7 +133,7 @@ const pushStep = (step: HistoryEntry): HistoryEntry => {
   return joined
 }
 
-const removeStep = (step: HistoryEntry): void =>
+const removeStep = (step: UndoStep): void =>
   outlineStore.setState(({ undoStack, redoStack }) => ({
     undoStack: undoStack.filter(entry => entry !== step),
     redoStack: redoStack.filter(entry => entry !== step),
@@ -143,11 +143,11 @@ export interface SavedStep {
   /** The written objects. */
   readonly ids: readonly string[]
   /** Null if nothing was changed or written. */
-  readonly step: HistoryEntry | null
+  readonly step: UndoStep | null
 }
 
 /**
- * Saves what the user has changed, as a step of the history. The step doesn't wait for the database: an
+ * Saves what the user has changed, as a step of undo. The step doesn't wait for the database: an
  * undo in between would take back an older deed.
  */
 export const saveAsStep = async (
@@ -163,7 +163,7 @@ export const saveAsStep = async (
   }
   const redo: RecordState = { records: changed.map(({ after }) => after), log }
   const step = pushStep(
-    newEntry({
+    newStep({
       objectId: changed[0]!.after.id,
       time: Date.now(),
       mergeKey: stepKey ?? null,

@@ -9,8 +9,8 @@ import { newObjectRecord } from "#model/store/newObject.ts"
 import { isTag, nameKeysOf } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { titlePathSteps } from "#model/titles/titlePaths.ts"
-import { createByHand } from "../history/creationSteps.ts"
 import { dataStore } from "../store/dataStore.ts"
+import { createByHand } from "../undo/creationSteps.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
 import {
   findTag,
@@ -84,7 +84,7 @@ export const createParentTags = async (path: string): Promise<void> => {
   await createMissingTags(tagParentPaths(path))
 }
 
-/** The tag with this title, found or newly made as a step of the history. */
+/** The tag with this title, found or newly made as a step of undo. */
 export const ensureTag = async (title: string): Promise<ObjectRecord> => {
   await titlesKnown()
   const path = tagPath(title)

@@ -102,7 +102,7 @@ const withoutAlias = (properties: ObjectProperties, title: string): ObjectProper
   return others.length === aliases.length ? properties : { ...properties, aliases: others }
 }
 
-/** Makes the same change to many objects, as one step of the history. */
+/** Makes the same change to many objects, as one step of undo. */
 export const updateObjectsBatch = async (
   ids: Iterable<string>,
   change: (record: ObjectRecord, now: number) => ObjectRecord,

@@ -1,6 +1,6 @@
 /**
  * Handles input that comes without a usual key press: from keyboards on a screen, menus, dictation and the
- * clipboard. The browser would change one paragraph only, without the history, so the rules for keys and
+ * clipboard. The browser would change one paragraph only, without a step of undo, so the rules for keys and
  * pastes are used.
  */
 import { Plugin } from "prosemirror-state"
@@ -12,11 +12,11 @@ import { activeEditor } from "../surface/sharedEditor.ts"
 import { pressKey } from "../surface/typedKeys.ts"
 import { flushPendingInput, forgetKey, wasKeyUnnamed } from "../surface/viewInternals.ts"
 import { handleMultilineInput, paste } from "./paste.ts"
-import { historySteps } from "./undoRedoKey.ts"
+import { undoRedo } from "./undoRedoKey.ts"
 
 const steps: Readonly<Record<string, () => void>> = {
-  historyUndo: historySteps.undo,
-  historyRedo: historySteps.redo,
+  historyUndo: undoRedo.undo,
+  historyRedo: undoRedo.redo,
 }
 
 const keys: Readonly<Record<string, string>> = {

@@ -52,7 +52,7 @@ import {
   runKeyRules,
   selectBlock,
 } from "./keyPress.ts"
-import { historySteps } from "./undoRedoKey.ts"
+import { undoRedo } from "./undoRedoKey.ts"
 
 // Conditions
 
@@ -328,8 +328,8 @@ const leaveInlineCode = ({ view, state, kind }: KeyPress): boolean => {
 
 /** The rules for all blocks. */
 const sharedRules: readonly KeyRule[] = [
-  { shortcut: "undo", do: historySteps.undo },
-  { shortcut: "redo", do: historySteps.redo },
+  { shortcut: "undo", do: undoRedo.undo },
+  { shortcut: "redo", do: undoRedo.redo },
   { shortcut: "all", do: selectAll },
   { shortcut: "followLink", do: ({ view, state }) => followLinkAtCaret(view, state, false) },
   { shortcut: "followLinkRight", do: ({ view, state }) => followLinkAtCaret(view, state, true) },

@@ -1,5 +1,5 @@
 /**
- * The keys for undo and redo. All notes share one history. If a step changes a note that isn't on the
+ * The keys for undo and redo. All notes share one row of steps. If a step changes a note that isn't on the
  * screen, a message names it.
  */
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
@@ -10,7 +10,7 @@ import { isVisible } from "#model/blocks/treeReading.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
-import { type HistoryEntry, type OutlineState, resolvePane } from "#model/store/outlineState.ts"
+import { type OutlineState, resolvePane, type UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { redo, type StepTaken, undo } from "#model/store/undo.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
@@ -84,7 +84,7 @@ const isOnScreen = (objectId: string): boolean =>
   shown(`a[href="${hashLink(objectPath(objectId))}"]:not(${bareLinks})`).length > 0 ||
   isTextOnScreen(objectId)
 
-const sees = ({ transaction, objectId }: HistoryEntry): boolean =>
+const sees = ({ transaction, objectId }: UndoStep): boolean =>
   transaction ? isOnScreen(objectId) : isTextOnScreen(objectId)
 
 const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (): void => {
@@ -111,13 +111,13 @@ const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (): void => {
   step({ onTaken, sees })
 }
 
-export const historySteps = {
+export const undoRedo = {
   undo: tellOfUnseen(undo, "history.undoneElsewhere"),
   redo: tellOfUnseen(redo, "history.redoneElsewhere"),
 }
 
 /** The step for a key, or null if it is another key. */
 export const undoRedoKey = (event: KeyboardEvent): (() => void) | null => {
-  if (matchesShortcut("undo", event)) return historySteps.undo
-  return matchesShortcut("redo", event) ? historySteps.redo : null
+  if (matchesShortcut("undo", event)) return undoRedo.undo
+  return matchesShortcut("redo", event) ? undoRedo.redo : null
 }

@@ -22,7 +22,7 @@ const rememberSelected = (view: EditorView): void => {
   if (replaced) breakHistoryGroup()
 }
 
-/** Restores the text as code, in the same step of the history. */
+/** Restores the text as code, in the same step of undo. */
 const bringBack = afterComposition(view => {
   flushPendingInput(view)
   const { state } = view

@@ -100,7 +100,7 @@ const atomView =
   node =>
     inlineAtomView(node, type)
 
-/** The plugins and views of the editor. The history is in the store. */
+/** The plugins and views of the editor. Undo is in the store. */
 export const editorExtensions = {
   plugins: [
     deadBackquote,

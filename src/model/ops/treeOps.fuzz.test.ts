@@ -327,7 +327,7 @@ test.each(seeds)("any edits keep an outline whole and can be undone and redone, 
     tree = change?.tree ?? tree
   }
   const end = tree
-  // Folds leave no trace in the history, and it must work around them.
+  // Folds are no steps, and undo must work around them.
   const foldSome = () => {
     const fold = { type: "fold", mode: "level", collapsed: "toggle" } as const
     if (chance(0.2)) tree = edit(tree, fold, null, 0).change?.tree ?? tree

@@ -1,5 +1,5 @@
 import type { ObjectPart } from "../blocks/block.ts"
-import type { CaretSnapshot, HistoryDirection, OutlineState } from "./outlineState.ts"
+import type { CaretSnapshot, OutlineState, UndoDirection } from "./outlineState.ts"
 
 /** The functions that the store calls in the editor and the screens. Start-up sets each of them once. */
 
@@ -30,7 +30,7 @@ export type Restored =
 export interface HistoryFailure {
   /** The note whose step was to be taken. */
   readonly objectId: string
-  readonly direction: HistoryDirection
+  readonly direction: UndoDirection
   readonly why: /** The step no longer fits, and is passed over from now on. */
     | "hasChanged"
     /** The step was undone or redone as far as it still fits. */

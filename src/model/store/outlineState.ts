@@ -53,8 +53,8 @@ export interface OutlineState {
    */
   readonly savingWhileLoading: Pick<OutlineState, "saveState" | "saveError"> | null
   /** The newest step is the last one, in both stacks. */
-  readonly undoStack: readonly HistoryEntry[]
-  readonly redoStack: readonly HistoryEntry[]
+  readonly undoStack: readonly UndoStep[]
+  readonly redoStack: readonly UndoStep[]
 }
 
 export type SaveState = "loading" | "saving" | "saved" | "unsaved" | "error" | "memory"
@@ -100,7 +100,7 @@ export interface BlockSelection extends BlockRange {
   readonly pane: string
 }
 
-/** What the history remembers of the caret. */
+/** What a step remembers of the caret. */
 export type CaretSnapshot =
   | { readonly selection: BlockSelection; readonly editing?: undefined }
   | { readonly editing: EditingState; readonly selection?: undefined }
@@ -113,7 +113,7 @@ export interface OutlineChange {
   readonly inversePatches: readonly TreePatch[]
 }
 
-export type HistoryDirection = "undo" | "redo"
+export type UndoDirection = "undo" | "redo"
 
 /**
  * The data beyond outlines that a step has changed, such as the status of tasks, or which notes are
@@ -141,7 +141,7 @@ export type StepAnswer<State = unknown> =
   | "notSaved"
 
 /** One step of undo and redo. */
-export interface HistoryEntry {
+export interface UndoStep {
   readonly objectId: string
   /** What the action changed in the outlines of the object. */
   readonly changes: readonly OutlineChange[]

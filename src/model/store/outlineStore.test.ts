@@ -135,7 +135,7 @@ test("the selection follows the outline, and screens are left alone when it stay
   expect(getState()).toMatchObject({ selection: null, selectedList: [], selected: new Set() })
 })
 
-test("what history remembers of a caret is the offset in its own block only", () => {
+test("what a step remembers of a caret is the offset in its own block only", () => {
   setCaretReader(() => ({ id: "a", offset: 3 }))
   setEditing({ id: "a", caret: "start" })
   expect(captureCaret(getState())).toEqual({ editing: { pane: "main", id: "a", caret: 3 } })

@@ -23,7 +23,6 @@ import type { ObjectRecord } from "../objects/objectRecord.ts"
 import { type OpResult, runTreeOp, unchangedResult } from "../ops/applyTreeOp.ts"
 import { moveToOtherTree } from "../ops/outlineMoves.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
-import { changeOf, loseSteps, newEntry, pushEntry, recordEdit, withoutStepsOf } from "./history.ts"
 import { captureCaret, focusText } from "./outlineHooks.ts"
 import {
   type BlockSelection,
@@ -46,6 +45,7 @@ import {
   tabPaneKey,
 } from "./outlineState.ts"
 import { type ChangeSource, createStateStore, onceState } from "./stateStore.ts"
+import { addStep, changeOf, loseSteps, newStep, recordEdit, withoutStepsOf } from "./undoSteps.ts"
 
 export const outlineStore = createStateStore(initialOutlineState)
 
@@ -199,7 +199,7 @@ export const upsertObjects = (objects: readonly ObjectRecord[]): void =>
     return { objects: next.finish() }
   })
 
-/** Removes the object with everything that is loaded of it, and its steps from the history. */
+/** Removes the object with everything that is loaded of it, and its steps. */
 export const removeObject = (objectId: string): void =>
   setState(state => {
     const trees = new Map(state.trees)
@@ -387,7 +387,7 @@ export const dispatchAllParts = (
   const changes = changed.map(({ part, result }) => changeOf(treeKey(objectId, part), result))
   setState({
     trees,
-    ...pushEntry(state, newEntry({ objectId, changes, before: captureCaret(state), time: now })),
+    ...addStep(state, newStep({ objectId, changes, before: captureCaret(state), time: now })),
     ...reselect(state, trees),
   })
   return results
@@ -415,14 +415,14 @@ export const moveBlocksToPart = (
   const result = { ...unchangedResult(source.tree), ...source, focus, changed: true }
   setState({
     trees,
-    ...pushEntry(state, newEntry({ objectId, changes, before: captureCaret(state), time: now })),
+    ...addStep(state, newStep({ objectId, changes, before: captureCaret(state), time: now })),
     ...reselect(state, trees),
     ...after(result, paneKey, { panes: state.panes, trees }),
   })
   return true
 }
 
-// Steps of the history
+// Steps of undo
 
 /** Closes the newest step, so that the next edit begins one of its own. */
 export const breakHistoryGroup = (): void =>

@@ -1,39 +1,39 @@
 /**
- * Undo and redo. Every press takes a step of the history or says why it can't, and never says the
+ * Undo and redo. Every press takes a step of undo or says why it can't, and never says the
  * same thing twice.
  */
 import { AppError } from "../errors/appError.ts"
 import type { MessageKey } from "../i18n/messages.ts"
-import {
-  afterStep,
-  applyEntry,
-  isGone,
-  newEntry,
-  pushEntry,
-  splitByFit,
-  stackOf,
-  withoutUnfit,
-} from "./history.ts"
 import { type HistoryFailure, historyFailed } from "./outlineHooks.ts"
 import type {
   CaretSnapshot,
-  HistoryDirection,
-  HistoryEntry,
   OutlineState,
   StepAnswer,
   Transaction,
+  UndoDirection,
+  UndoStep,
 } from "./outlineState.ts"
 import { outlineStore, resumeWriting, setSelection } from "./outlineStore.ts"
+import {
+  addStep,
+  afterStep,
+  applyStep,
+  isGone,
+  newStep,
+  splitByFit,
+  stackOf,
+  withoutUnfit,
+} from "./undoSteps.ts"
 
 const { getState, setState } = outlineStore
 
 /** Called after a step was taken, with the state before it. */
-export type StepTaken = (entry: HistoryEntry, before: OutlineState) => void
+export type StepTaken = (step: UndoStep, before: OutlineState) => void
 
 interface Presser {
   readonly onTaken?: StepTaken
   /** Whether the screen shows what the step changes. */
-  readonly sees?: (entry: HistoryEntry) => boolean
+  readonly sees?: (step: UndoStep) => boolean
 }
 
 /** Returns false when there is nothing to undo, or while a merge is running. */
@@ -42,24 +42,24 @@ export const undo = (by: Presser = {}): boolean => press({ direction: "undo", by
 export const redo = (by: Presser = {}): boolean => press({ direction: "redo", by })
 
 /** Undoes this step as far as it still fits, even below later steps. */
-export const undoStep = (entry: HistoryEntry): boolean =>
-  press({ direction: "undo", by: {}, only: entry })
+export const undoStep = (step: UndoStep): boolean =>
+  press({ direction: "undo", by: {}, only: step })
 
 /** Adds a step that changes more than outlines. `before` is the caret that the change has taken away. */
 export const pushTransactionEntry = <State>(
   objectId: string,
   transaction: Transaction<State>,
   before: CaretSnapshot | null = null,
-): HistoryEntry => {
-  const entry = newEntry({ objectId, time: Date.now(), transaction, before })
-  setState(state => pushEntry(state, entry))
-  return entry
+): UndoStep => {
+  const step = newStep({ objectId, time: Date.now(), transaction, before })
+  setState(state => addStep(state, step))
+  return step
 }
 
 interface Press {
-  readonly direction: HistoryDirection
+  readonly direction: UndoDirection
   readonly by: Presser
-  readonly only?: HistoryEntry
+  readonly only?: UndoStep
   /** The refusal of the press before, if there was one. */
   readonly after?: Refusal | null
 }
@@ -68,17 +68,17 @@ interface Refusal {
   readonly objectId: string
   readonly why: HistoryFailure["why"]
   /** The step below the refused one. */
-  readonly below: HistoryEntry | undefined
+  readonly below: UndoStep | undefined
 }
 
 /**
  * Steps that can't be taken now, each with the reason. They stay in the stack, and the
  * steps below them come first.
  */
-type Waiting = ReadonlyMap<HistoryEntry, unknown>
+type Waiting = ReadonlyMap<UndoStep, unknown>
 
 /** The waiting steps of which the user has been told. */
-const saidToWait = new WeakSet<HistoryEntry>()
+const saidToWait = new WeakSet<UndoStep>()
 
 /** Reasons that pass by themselves. A step that fails twice for any other reason is dropped. */
 const passing: ReadonlySet<string> = new Set<MessageKey>([
@@ -118,14 +118,14 @@ const press = (pressed: Press): boolean => {
  * Undoes a step below later ones. What doesn't fit stays in the stack: it may fit once
  * the later steps are undone.
  */
-const takeBelow = (pressed: Press, only: HistoryEntry): boolean => {
+const takeBelow = (pressed: Press, only: UndoStep): boolean => {
   const { fitting, rest } = only.transaction
     ? { fitting: only, rest: null }
     : splitByFit(getState(), only)
   if (rest) {
     const halves = [rest, fitting].filter(half => half !== null)
     setState(({ undoStack }) => ({
-      undoStack: undoStack.flatMap(entry => (entry === only ? halves : entry)),
+      undoStack: undoStack.flatMap(step => (step === only ? halves : step)),
     }))
     tell(pressed, only, "hasChangedInPart")
   }
@@ -133,7 +133,7 @@ const takeBelow = (pressed: Press, only: HistoryEntry): boolean => {
 }
 
 const takeNext = (pressed: Press, waiting: Waiting): boolean => {
-  const next = stackOf(getState(), pressed.direction).findLast(entry => !waiting.has(entry))
+  const next = stackOf(getState(), pressed.direction).findLast(step => !waiting.has(step))
   if (next) return isNamedFirst(pressed, next) || take(pressed, next, waiting)
   const [first] = waiting
   if (first) tell(pressed, first[0], { notNow: first[1] })
@@ -144,7 +144,7 @@ const takeNext = (pressed: Press, waiting: Waiting): boolean => {
  * After a refusal the user presses again for what they see. If the next step would change something out
  * of sight, they are first told where.
  */
-const isNamedFirst = (pressed: Press, next: HistoryEntry): boolean => {
+const isNamedFirst = (pressed: Press, next: UndoStep): boolean => {
   const { after, by } = pressed
   const isUnseen = by.sees?.(next) === false && !isGone(getState(), next)
   if (after?.below !== next || !isUnseen) return false
@@ -152,33 +152,33 @@ const isNamedFirst = (pressed: Press, next: HistoryEntry): boolean => {
   return true
 }
 
-const take = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean => {
+const take = (pressed: Press, step: UndoStep, waiting: Waiting): boolean => {
   const { direction, only, by } = pressed
   const before = getState()
   const newest = only ?? before.undoStack.at(-1)
   const settle = (answer: StepAnswer, change?: Partial<OutlineState>): boolean => {
-    if (answer === "noLongerFits") return dropUnfit(pressed, entry, waiting)
-    if (answer === "notSaved") return wait(pressed, entry, waiting, getState().saveError)
-    saidToWait.delete(entry)
-    const taken = answer === "done" ? entry : withStates(entry, direction, answer)
-    setState(state => ({ ...change, ...afterStep(state, entry, direction, newest, taken) }), "undo")
+    if (answer === "noLongerFits") return dropUnfit(pressed, step, waiting)
+    if (answer === "notSaved") return wait(pressed, step, waiting, getState().saveError)
+    saidToWait.delete(step)
+    const taken = answer === "done" ? step : withStates(step, direction, answer)
+    setState(state => ({ ...change, ...afterStep(state, step, direction, newest, taken) }), "undo")
     // Whoever writes somewhere stays there.
-    if (entry.transaction && direction === "undo" && !before.editing) giveBack(entry.before)
-    by.onTaken?.(entry, before)
+    if (step.transaction && direction === "undo" && !before.editing) giveBack(step.before)
+    by.onTaken?.(step, before)
     return true
   }
-  if (!entry.transaction) {
-    if (isGone(before, entry)) return settle("noLongerFits")
+  if (!step.transaction) {
+    if (isGone(before, step)) return settle("noLongerFits")
     let change: Partial<OutlineState>
     try {
-      change = applyEntry(before, entry, direction)
+      change = applyStep(before, step, direction)
     } catch {
       return settle("noLongerFits")
     }
     return settle("done", change)
   }
-  const { kind, undo, redo } = entry.transaction
-  const fail = (reason: unknown): boolean => wait(pressed, entry, waiting, reason)
+  const { kind, undo, redo } = step.transaction
+  const fail = (reason: unknown): boolean => wait(pressed, step, waiting, reason)
   try {
     const answer = direction === "undo" ? kind.move(redo, undo) : kind.move(undo, redo)
     if (!(answer instanceof Promise)) return settle(answer)
@@ -195,53 +195,52 @@ const giveBack = (caret: CaretSnapshot | null): void => {
 }
 
 const withStates = (
-  entry: HistoryEntry,
-  direction: HistoryDirection,
+  step: UndoStep,
+  direction: UndoDirection,
   { from, to }: { readonly from: unknown; readonly to: unknown },
-): HistoryEntry => {
+): UndoStep => {
   const states = direction === "undo" ? { undo: to, redo: from } : { undo: from, redo: to }
-  return { ...entry, transaction: { ...entry.transaction!, ...states } }
+  return { ...step, transaction: { ...step.transaction!, ...states } }
 }
 
 /** Drops a step that no longer fits and says so once. The next press takes the step below it. */
-const dropUnfit = (pressed: Press, entry: HistoryEntry, waiting: Waiting): boolean => {
+const dropUnfit = (pressed: Press, step: UndoStep, waiting: Waiting): boolean => {
   // The waiting steps lie above this step, which may fit once they are undone.
-  if (waiting.size && !entry.transaction)
-    return takeNext(pressed, new Map(waiting).set(entry, null))
+  if (waiting.size && !step.transaction) return takeNext(pressed, new Map(waiting).set(step, null))
   const { direction, only, after } = pressed
-  const wasGone = isGone(getState(), entry)
-  setState(state => withoutUnfit(state, entry, direction))
+  const wasGone = isGone(getState(), step)
+  setState(state => withoutUnfit(state, step, direction))
   const { panes } = getState()
-  const isShown = Array.from(panes.values()).some(({ objectId }) => objectId === entry.objectId)
+  const isShown = Array.from(panes.values()).some(({ objectId }) => objectId === step.objectId)
   // A step that was lost in a note out of sight isn't the one that the user means to undo.
   const isMeant = !wasGone || isShown || only
   const isSaid =
-    after?.below === entry && after.why === "hasChanged" && after.objectId === entry.objectId
+    after?.below === step && after.why === "hasChanged" && after.objectId === step.objectId
   const below = stackOf(getState(), direction).at(-1)
   if (below && isSaid) return takeNext({ ...pressed, after: { ...after, below } }, waiting)
   if (below && !isMeant) return takeNext(pressed, waiting)
-  refuse(pressed, entry, "hasChanged")
+  refuse(pressed, step, "hasChanged")
   return true
 }
 
-const wait = (pressed: Press, entry: HistoryEntry, waiting: Waiting, reason: unknown): boolean => {
-  const isSaid = saidToWait.has(entry)
-  saidToWait.add(entry)
+const wait = (pressed: Press, step: UndoStep, waiting: Waiting, reason: unknown): boolean => {
+  const isSaid = saidToWait.has(step)
+  saidToWait.add(step)
   if (!isSaid || pressed.only) {
-    refuse(pressed, entry, { notNow: reason })
+    refuse(pressed, step, { notNow: reason })
     return true
   }
-  if (isPassing(reason)) return takeNext(pressed, new Map(waiting).set(entry, reason))
-  setState(state => withoutUnfit(state, entry, pressed.direction))
+  if (isPassing(reason)) return takeNext(pressed, new Map(waiting).set(step, reason))
+  setState(state => withoutUnfit(state, step, pressed.direction))
   return takeNext(pressed, waiting)
 }
 
-const refuse = (pressed: Press, entry: HistoryEntry, why: HistoryFailure["why"]): void => {
-  tell(pressed, entry, why)
+const refuse = (pressed: Press, step: UndoStep, why: HistoryFailure["why"]): void => {
+  tell(pressed, step, why)
   const stack = stackOf(getState(), pressed.direction)
-  const below = stack.findLast(other => other !== entry)
-  if (!pressed.only) lastRefusal = { objectId: entry.objectId, why, below }
+  const below = stack.findLast(other => other !== step)
+  if (!pressed.only) lastRefusal = { objectId: step.objectId, why, below }
 }
 
-const tell = ({ direction }: Press, { objectId }: HistoryEntry, why: HistoryFailure["why"]): void =>
+const tell = ({ direction }: Press, { objectId }: UndoStep, why: HistoryFailure["why"]): void =>
   historyFailed({ objectId, direction, why })

@@ -3,19 +3,19 @@
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { importsSettled } from "#data/assets/importFiles.ts"
 import { loadBody } from "#data/bodies/bodyLoading.ts"
-import {
-  dropHistoryOfUnseen,
-  ensureSavedBeforeMerge,
-  type GuardOptions,
-  notesChange,
-  runGuardedMerge,
-} from "#data/history/mergeWithUndo.ts"
 import { defaultTemplateChoice, loadTemplateBody } from "#data/objects/templateChoice.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref, setPref } from "#data/prefs/preference.ts"
 import { createdHere, seededHere } from "#data/saving/creations.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import type { Snapshots } from "#data/store/fitChange.ts"
+import {
+  dropHistoryOfUnseen,
+  ensureSavedBeforeMerge,
+  type GuardOptions,
+  notesChange,
+  runGuardedMerge,
+} from "#data/undo/mergeWithUndo.ts"
 import { blockFromRow } from "#exchange/rowMappers.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { blankSpecs } from "#model/blocks/blockSpecs.ts"

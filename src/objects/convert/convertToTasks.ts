@@ -1,8 +1,8 @@
 /** Turns the selected lines into tasks in one step of undo. */
 import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { importsSettled, isImporting } from "#data/assets/importFiles.ts"
-import { runGuardedMerge } from "#data/history/mergeWithUndo.ts"
 import { findNote } from "#data/objects/findObjects.ts"
+import { runGuardedMerge } from "#data/undo/mergeWithUndo.ts"
 import { emptyTree } from "#model/blocks/block.ts"
 import { topLevelBlocks } from "#model/blocks/treeReading.ts"
 import { collapseSpace } from "#model/content/contentText.ts"

@@ -9,8 +9,8 @@ import {
   openObjectMerge,
 } from "#core/navigation/dialogs/dialogStores.ts"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
-import { offerUndo } from "#data/history/historyToasts.ts"
-import { loadMergeSnapshot, mergeWithUndo } from "#data/history/mergeWithUndo.ts"
+import { loadMergeSnapshot, mergeWithUndo } from "#data/undo/mergeWithUndo.ts"
+import { offerUndo } from "#data/undo/undoToasts.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { type Issue, toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"

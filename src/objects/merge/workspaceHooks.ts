@@ -1,4 +1,4 @@
-import type { MergeHooks } from "#data/history/mergeHooks.ts"
+import type { MergeHooks } from "#data/undo/mergeHooks.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { showToast } from "#shared/lib/toasts.ts"

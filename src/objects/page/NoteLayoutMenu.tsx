@@ -1,5 +1,4 @@
 import { Rows3 } from "lucide-react"
-import { offerUndo } from "#data/history/historyToasts.ts"
 import { loadedObject } from "#data/objects/findObjects.ts"
 import {
   type NoteLayout,
@@ -11,6 +10,7 @@ import {
   useNoteLayout,
   writeNoteLayout,
 } from "#data/objects/noteLayouts.ts"
+import { offerUndo } from "#data/undo/undoToasts.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"

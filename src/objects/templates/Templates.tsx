@@ -5,7 +5,6 @@ import { type ReactNode, useState } from "react"
 import { flushSync } from "react-dom"
 import { closeSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
-import { trashObject } from "#data/history/trash.ts"
 import { officialTemplateFor, type TemplateChoice } from "#data/objects/definitionStores.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import {
@@ -14,6 +13,7 @@ import {
   ownTemplates,
   setDefaultTemplate,
 } from "#data/objects/templateChoice.ts"
+import { trashObject } from "#data/undo/trash.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { toastFailure } from "#model/errors/issueText.ts"

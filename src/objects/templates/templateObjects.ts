@@ -2,12 +2,13 @@
  * A template is a note of a class of its own. This creates templates and inserts them into empty
  * notes.
  */
-import { createByHand } from "#data/history/creationSteps.ts"
+
 import type { TemplateChoice } from "#data/objects/definitionStores.ts"
 import { findNoteTitled, loadedObject } from "#data/objects/findObjects.ts"
 import { loadTemplateBody } from "#data/objects/templateChoice.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { replaceTreesQuietly } from "#data/saving/saveScheduler.ts"
+import { createByHand } from "#data/undo/creationSteps.ts"
 import { assignTemplateIds } from "#exchange/deterministicIds.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { blankSpecs, headingSpec } from "#model/blocks/blockSpecs.ts"

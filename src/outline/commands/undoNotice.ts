@@ -2,9 +2,10 @@
  * A press that deletes blocks shows a message that offers to undo it, since phones have no key for
  * undo. Later edits stay: if there are any, the blocks are inserted again instead.
  */
-import { offerUndo } from "#data/history/historyToasts.ts"
+
 import { maySetCaret } from "#data/prefs/editorPrefs.ts"
-import { historySteps } from "#editor/keys/undoRedoKey.ts"
+import { offerUndo } from "#data/undo/undoToasts.ts"
+import { undoRedo } from "#editor/keys/undoRedoKey.ts"
 import { type BlockTree, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { documentOrder, saysSomething, siblingsOf } from "#model/blocks/treeReading.ts"
@@ -19,7 +20,7 @@ import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStor
 const offerBack = (message: string, bringBack: () => void): void => {
   const newest = () => outlineStore.getState().undoStack.at(-1)
   const step = newest()
-  const run = () => (newest() === step ? historySteps.undo() : bringBack())
+  const run = () => (newest() === step ? undoRedo.undo() : bringBack())
   if (step) offerUndo(message, step, { run })
 }
 

@@ -1,7 +1,7 @@
 /** Replaces one match, or all of them in one step of undo. */
 
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
-import { offerUndo } from "#data/history/historyToasts.ts"
+import { offerUndo } from "#data/undo/undoToasts.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { contentPlainText } from "#model/content/contentText.ts"

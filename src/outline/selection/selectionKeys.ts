@@ -11,7 +11,7 @@ import { copyBlockReference } from "#core/navigation/links/linkSharing.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { currentHighlightColor } from "#editor/content/colors.ts"
 import { headingShortcutKind } from "#editor/keys/keyPress.ts"
-import { historySteps } from "#editor/keys/undoRedoKey.ts"
+import { undoRedo } from "#editor/keys/undoRedoKey.ts"
 import { styleBySingleKey } from "#editor/menus/blockStyles.ts"
 import { showInlineCodeHint } from "#editor/surface/markCommands.ts"
 import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
@@ -89,7 +89,7 @@ const commands: Readonly<Partial<Record<CommandId, Command>>> = {
   selOpen: ({ pane }) => runOutlineCommand("zoomIn", pane.pane),
   selOpenPanel: ({ pane, head }) => openInPanel(pane.objectId, head),
   selDelete: deleteSelected,
-  selUndo: () => flushSync(historySteps.undo),
+  selUndo: () => flushSync(undoRedo.undo),
   selHighlight: selected =>
     editBlocks(selected, {
       type: "toggleHighlight",

@@ -13,7 +13,7 @@ import {
   textColorHex,
   textColorNames,
 } from "#editor/content/colors.ts"
-import { historySteps } from "#editor/keys/undoRedoKey.ts"
+import { undoRedo } from "#editor/keys/undoRedoKey.ts"
 import { blockStyleLabel, blockStyles } from "#editor/menus/blockStyles.ts"
 import { readDomSelection } from "#editor/surface/caret.ts"
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
@@ -215,8 +215,8 @@ const keyActions = new Map(
     todo: switchTodo,
     link: typeText("[["),
     slash: typeText("/"),
-    undo: step(historySteps.undo),
-    redo: step(historySteps.redo),
+    undo: step(undoRedo.undo),
+    redo: step(undoRedo.redo),
     hide: () => activeEditor?.view.dom.blur(),
   }),
 )

@@ -1,6 +1,7 @@
 /** Writing the properties of tasks. */
-import { offerUndo } from "#data/history/historyToasts.ts"
+
 import { updateObjectFields, updateObjectsBatch } from "#data/objects/updateObject.ts"
+import { offerUndo } from "#data/undo/undoToasts.ts"
 import { moveDateValue } from "#model/dates/dateValue.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
@@ -31,7 +32,7 @@ export const setTaskProperties = (
 
 const choice = (option: string | null): readonly string[] => (option ? [option] : [])
 
-/** Tasks that get their status with the same `stepKey` get it in one step of the history. */
+/** Tasks that get their status with the same `stepKey` get it in one step of undo. */
 export const setTaskStatus = (
   task: Task,
   status: TaskStatus | null,

@@ -2,8 +2,9 @@
  * Ticks tasks, one or several at once. Repeating tasks are done or skipped one occurrence at a time:
  * the date moves on, and the log remembers the occurrence.
  */
-import { offerUndo } from "#data/history/historyToasts.ts"
+
 import { updateObjectFields } from "#data/objects/updateObject.ts"
+import { offerUndo } from "#data/undo/undoToasts.ts"
 import { type DateValue, moveDateValue } from "#model/dates/dateValue.ts"
 import { addDays, daysBetween } from "#model/dates/dayMath.ts"
 import { nowDateTimeValue, todayString } from "#model/dates/timeZone.ts"
@@ -17,7 +18,7 @@ import {
   taskStatusProperty,
 } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { HistoryEntry } from "#model/store/outlineState.ts"
+import type { UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import {
   advanceRepeat,
@@ -76,10 +77,10 @@ interface LogStep extends TaskLogChange {
 }
 
 /**
- * Resolves to the step of the history, or to null if the task couldn't be written. The log then stays
+ * Resolves to the step of undo, or to null if the task couldn't be written. The log then stays
  * as it was.
  */
-const takeLogStep = async ({ task, entry, adds, after }: LogStep): Promise<HistoryEntry | null> => {
+const takeLogStep = async ({ task, entry, adds, after }: LogStep): Promise<UndoStep | null> => {
   const writing = updateObjectFields(task.id, {
     ...(after && { properties: after }),
     log: [{ entry, adds }],
@@ -118,7 +119,7 @@ const missedDays = (missed: readonly string[], today: string): string => {
 }
 
 const tellAdvance = (
-  step: HistoryEntry,
+  step: UndoStep,
   task: ObjectRecord,
   rule: RepeatRule,
   { next, missed }: RepeatAdvance,

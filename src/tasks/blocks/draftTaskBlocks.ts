@@ -1,10 +1,10 @@
 /** A task is written as the text of a block. It becomes an object when the caret leaves the block. */
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
-import { trashObject } from "#data/history/trash.ts"
 import { createTitled, titleConflict } from "#data/objects/byTitle.ts"
 import { createInBackground } from "#data/objects/createObject.ts"
 import { areTitlesKnown, findNote } from "#data/objects/findObjects.ts"
 import { pendingCreations } from "#data/saving/creations.ts"
+import { trashObject } from "#data/undo/trash.ts"
 import { type Block, parseTreeKey } from "#model/blocks/block.ts"
 import { collapseSpace, contentDisplayText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"

@@ -1,9 +1,9 @@
 /** The blocks of notes that show tasks. This keeps blocks and tasks in step, and ticks and renames tasks. */
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
-import { restoreObject, trashObject } from "#data/history/trash.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { queuedSql } from "#data/store/dataStore.ts"
+import { restoreObject, trashObject } from "#data/undo/trash.ts"
 import { type Block, type BlockTree, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"

@@ -2,7 +2,6 @@
 import { createRoot, type Root } from "react-dom/client"
 import type { AppCommandId } from "#core/navigation/keys/commandTable.ts"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
-import { trashObject } from "#data/history/trash.ts"
 import { toggleFavoriteObject } from "#data/objects/favorites.ts"
 import { loadedObject } from "#data/objects/findObjects.ts"
 import {
@@ -13,6 +12,7 @@ import {
   typeLayout,
 } from "#data/objects/noteLayouts.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
+import { trashObject } from "#data/undo/trash.ts"
 import { LazyEmojiPicker } from "#editor/emoji/EmojiPopover.tsx"
 import { exportObjectMarkdown } from "#exports/exportNote.ts"
 import { loadConflicts } from "#history/historyRequests.ts"

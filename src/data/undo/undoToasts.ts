@@ -1,11 +1,11 @@
 /**
- * The messages of the undo history: an offer to undo, and the reason why a step wasn't possible.
+ * The messages of undo: an offer to undo, and the reason why a step wasn't possible.
  */
 import { toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { setHistoryFailureHandler } from "#model/store/outlineHooks.ts"
-import type { HistoryEntry, Transaction } from "#model/store/outlineState.ts"
+import type { Transaction, UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { pushTransactionEntry, undoStep } from "#model/store/undo.ts"
 import { dismissToast, showToast, type Toast } from "#shared/lib/toasts.ts"
@@ -44,12 +44,12 @@ const shownFor = 8000
 /** Says what the step has done, with a button that undoes it. */
 export const offerUndo = (
   message: string,
-  step: HistoryEntry,
+  step: UndoStep,
   { run, ...look }: UndoOffer = {},
 ): void => {
   const action = { label: translate("registry.undo"), run: run ?? (() => void undoStep(step)) }
   const toast = showToast(message, { ...look, duration: shownFor, action })
-  // The message goes when the step was undone by the keyboard. If the history has dropped the step,
+  // The message goes when the step was undone by the keyboard. If the step was dropped,
   // because another device has changed the note, it only stays when `run` can still undo the
   // change.
   const stop = outlineStore.subscribe(({ undoStack, redoStack }) => {
@@ -64,7 +64,7 @@ interface UndoToast<State> extends Transaction<State> {
   readonly objectId: string
 }
 
-/** For changes that the history can't undo by itself, since they touch more than outlines. */
+/** For changes that the outline can't undo by itself, since they touch more than outlines. */
 export const showUndoToast = <State>(
   { message, objectId, ...transaction }: UndoToast<State>,
   offer?: UndoOffer,

@@ -57,7 +57,7 @@ test("the home note, tasks and today stay when many objects are trashed", async 
   expect(data.outlineStore.getState().undoStack).toEqual([])
 })
 
-test("trashing is a step of the history, which the toast undoes below later steps", async () => {
+test("trashing is a step of undo, which the toast undoes below later steps", async () => {
   const client = await openDevice()
   const { data } = client
   const toasts: { action?: { run: () => void } }[] = []

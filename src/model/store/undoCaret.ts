@@ -1,4 +1,4 @@
-/** Where the caret goes when a step of the history is undone or redone. */
+/** Where the caret goes when a step of undo is undone or redone. */
 import { type BlockTree, normalizePart, parseTreeKey } from "../blocks/block.ts"
 import { isInScope, isVisible, nearestVisibleAncestor } from "../blocks/treeReading.ts"
 import { contentPlainText } from "../content/contentText.ts"

@@ -1,20 +1,20 @@
-/** The steps of the history: how edits become steps, and how steps are undone or redone. */
+/** The steps of undo: how edits become steps, and how steps are undone or redone. */
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { type Block, type BlockTree, parseTreeKey, treeKey } from "../blocks/block.ts"
 import { applyTreePatches, type TreePatch } from "../blocks/treeDraft.ts"
 import type { OpResult } from "../ops/applyTreeOp.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
-import { caretBefore, caretBehindRedone, caretInSight, restoreCaret } from "./historyCaret.ts"
 import { captureCaret } from "./outlineHooks.ts"
 import type {
-  HistoryDirection,
-  HistoryEntry,
   OutlineChange,
   OutlineState,
   ResolvedPane,
+  UndoDirection,
+  UndoStep,
 } from "./outlineState.ts"
+import { caretBefore, caretBehindRedone, caretInSight, restoreCaret } from "./undoCaret.ts"
 
-const historyLimit = 200
+const undoLimit = 200
 /** Typing that goes on within this time stays one step. */
 const mergeWindow = 1000
 
@@ -55,7 +55,7 @@ export const recordEdit = (
   }
   const changes = [changeOf(key, result)]
   const before = caretBefore(state, op, tree, result.tree)
-  return pushEntry(state, newEntry({ objectId, changes, before, mergeKey, time: now }))
+  return addStep(state, newStep({ objectId, changes, before, mergeKey, time: now }))
 }
 
 /**
@@ -68,19 +68,19 @@ const joinAnswer = (
   key: string,
   result: OpResult,
 ): Stacks => {
-  const at = undoStack.findLastIndex(entry =>
-    entry.changes.some(
+  const at = undoStack.findLastIndex(step =>
+    step.changes.some(
       change =>
         change.key === key &&
-        (entry.before?.editing?.id === id ||
+        (step.before?.editing?.id === id ||
           change.patches.some(patch => patch.type !== "children" && patch.id === id)),
     ),
   )
-  const entry = undoStack[at]
-  if (!entry) return { undoStack, redoStack }
+  const step = undoStack[at]
+  if (!step) return { undoStack, redoStack }
   // The patches aren't folded into one: a later step may bring back the text in between, and
   // `blocksOfLaterWords` has to know it.
-  const changes = entry.changes.map(change =>
+  const changes = step.changes.map(change =>
     change.key === key
       ? {
           ...change,
@@ -89,7 +89,7 @@ const joinAnswer = (
         }
       : change,
   )
-  return { undoStack: undoStack.with(at, { ...entry, changes, mergeKey: null }), redoStack }
+  return { undoStack: undoStack.with(at, { ...step, changes, mergeKey: null }), redoStack }
 }
 
 export const changeOf = (
@@ -105,24 +105,24 @@ const invert = ({ key, patches, inversePatches }: OutlineChange): OutlineChange 
 
 /** The step with other patches, both ways and in all its outlines. */
 const mapPatches = (
-  entry: HistoryEntry,
+  step: UndoStep,
   map: (patches: readonly TreePatch[], key: string) => readonly TreePatch[],
-): HistoryEntry => ({
-  ...entry,
-  changes: entry.changes.map(({ key, patches, inversePatches }) => ({
+): UndoStep => ({
+  ...step,
+  changes: step.changes.map(({ key, patches, inversePatches }) => ({
     key,
     patches: map(patches, key),
     inversePatches: map(inversePatches, key),
   })),
 })
 
-export const newEntry = (
-  entry: Pick<HistoryEntry, "objectId" | "time"> & Partial<HistoryEntry>,
-): HistoryEntry => ({ changes: [], before: null, after: null, mergeKey: null, ...entry })
+export const newStep = (
+  step: Pick<UndoStep, "objectId" | "time"> & Partial<UndoStep>,
+): UndoStep => ({ changes: [], before: null, after: null, mergeKey: null, ...step })
 
 /** A new step empties the redo stack. Beyond the limit the oldest step falls out. */
-export const pushEntry = (state: Stacks, entry: HistoryEntry): Stacks => ({
-  undoStack: [...state.undoStack, entry].slice(-historyLimit),
+export const addStep = (state: Stacks, step: UndoStep): Stacks => ({
+  undoStack: [...state.undoStack, step].slice(-undoLimit),
   ...noRedo,
 })
 
@@ -174,16 +174,16 @@ export const changeInSteps = (
     const { content, props } = change({ ...tree?.blocks.get(patch.id), ...members } as Block)
     return { ...patch, members: { ...members, content, ...(members.props && { props }) } }
   }
-  const inEntry = (entry: HistoryEntry) =>
-    mapPatches(entry, (patches, key) => patches.map(patch => inPatch(trees.get(key), patch)))
+  const inEntry = (step: UndoStep) =>
+    mapPatches(step, (patches, key) => patches.map(patch => inPatch(trees.get(key), patch)))
   return { undoStack: undoStack.map(inEntry), redoStack: redoStack.map(inEntry) }
 }
 
 // Steps that are lost, since their outline was replaced from outside
 
 /** The blocks that the step creates or deletes. */
-const comingOrGoing = (entry: HistoryEntry): string[] =>
-  entry.changes.flatMap(({ patches }) =>
+const comingOrGoing = (step: UndoStep): string[] =>
+  step.changes.flatMap(({ patches }) =>
     patches.flatMap(patch => (patch.type === "block" ? patch.id : [])),
   )
 
@@ -192,44 +192,43 @@ const comingOrGoing = (entry: HistoryEntry): string[] =>
  * steps were lost, the other could double the block or delete it for good.
  */
 const withMovePartners = (
-  stack: readonly HistoryEntry[],
-  steps: readonly HistoryEntry[],
-): ReadonlySet<HistoryEntry> => {
+  stack: readonly UndoStep[],
+  steps: readonly UndoStep[],
+): ReadonlySet<UndoStep> => {
   const found = new Set(steps)
   if (!found.size) return found
-  const stepsOfBlock = new Map<string, HistoryEntry[]>()
-  for (const entry of stack) {
-    for (const id of comingOrGoing(entry)) {
+  const stepsOfBlock = new Map<string, UndoStep[]>()
+  for (const step of stack) {
+    for (const id of comingOrGoing(step)) {
       const known = stepsOfBlock.get(id)
-      if (known) known.push(entry)
-      else stepsOfBlock.set(id, [entry])
+      if (known) known.push(step)
+      else stepsOfBlock.set(id, [step])
     }
   }
   // The loop also visits the steps that it adds.
-  for (const entry of found) {
-    for (const id of comingOrGoing(entry)) {
+  for (const step of found) {
+    for (const id of comingOrGoing(step)) {
       for (const other of stepsOfBlock.get(id) ?? []) {
-        if (other.objectId !== entry.objectId) found.add(other)
+        if (other.objectId !== step.objectId) found.add(other)
       }
     }
   }
   return found
 }
 
-const asLost = ({ objectId, time }: HistoryEntry): HistoryEntry =>
-  newEntry({ objectId, time, isLost: true })
+const asLost = ({ objectId, time }: UndoStep): UndoStep => newStep({ objectId, time, isLost: true })
 
 const loseIn = (
-  stack: readonly HistoryEntry[],
+  stack: readonly UndoStep[],
   objectIds: ReadonlySet<string>,
-): readonly HistoryEntry[] => {
-  const own = stack.filter(entry => !entry.transaction && objectIds.has(entry.objectId))
+): readonly UndoStep[] => {
+  const own = stack.filter(step => !step.transaction && objectIds.has(step.objectId))
   const lost = withMovePartners(stack, own)
   if (!lost.size) return stack
-  const last = new Map(stack.flatMap(entry => (lost.has(entry) ? [[entry.objectId, entry]] : [])))
-  return stack.flatMap(entry => {
-    if (last.get(entry.objectId) === entry) return asLost(entry)
-    return lost.has(entry) || (entry.isLost && last.has(entry.objectId)) ? [] : entry
+  const last = new Map(stack.flatMap(step => (lost.has(step) ? [[step.objectId, step]] : [])))
+  return stack.flatMap(step => {
+    if (last.get(step.objectId) === step) return asLost(step)
+    return lost.has(step) || (step.isLost && last.has(step.objectId)) ? [] : step
   })
 }
 
@@ -245,22 +244,22 @@ export const loseSteps = (state: Stacks, objectIds: Iterable<string>): Stacks =>
 /** The stacks after the object was removed. */
 export const withoutStepsOf = (state: Stacks, objectId: string): Stacks => {
   const { undoStack, redoStack } = loseSteps(state, [objectId])
-  const rest = (stack: readonly HistoryEntry[]) =>
-    stack.some(entry => entry.objectId === objectId)
-      ? stack.filter(entry => entry.objectId !== objectId)
+  const rest = (stack: readonly UndoStep[]) =>
+    stack.some(step => step.objectId === objectId)
+      ? stack.filter(step => step.objectId !== objectId)
       : stack
   return { undoStack: rest(undoStack), redoStack: rest(redoStack) }
 }
 
 // Taking a step
 
-export const stackOf = (state: Stacks, direction: HistoryDirection): readonly HistoryEntry[] =>
+export const stackOf = (state: Stacks, direction: UndoDirection): readonly UndoStep[] =>
   direction === "undo" ? state.undoStack : state.redoStack
 
 /** Whether an outline that the step has changed isn't there any more. */
 export const isGone = (
   { trees }: Pick<OutlineState, "trees">,
-  { transaction, isLost, changes }: HistoryEntry,
+  { transaction, isLost, changes }: UndoStep,
 ): boolean => !transaction && (isLost || changes.some(({ key }) => !trees.has(key)))
 
 /**
@@ -269,13 +268,13 @@ export const isGone = (
  */
 export const afterStep = (
   state: OutlineState,
-  entry: HistoryEntry,
-  direction: HistoryDirection,
-  newest: HistoryEntry | undefined,
-  taken = entry,
+  step: UndoStep,
+  direction: UndoDirection,
+  newest: UndoStep | undefined,
+  taken = step,
 ): Stacks => {
-  const undoStack = state.undoStack.filter(other => other !== entry)
-  const redoStack = state.redoStack.filter(other => other !== entry)
+  const undoStack = state.undoStack.filter(other => other !== step)
+  const redoStack = state.redoStack.filter(other => other !== step)
   if (direction === "undo") {
     if (state.undoStack.at(-1) !== newest) return { undoStack, redoStack }
     const undone = taken.transaction ? taken : { ...taken, after: captureCaret(state) }
@@ -293,27 +292,27 @@ export const afterStep = (
  */
 export const withoutUnfit = (
   state: OutlineState,
-  entry: HistoryEntry,
-  direction: HistoryDirection,
+  step: UndoStep,
+  direction: UndoDirection,
 ): Partial<Stacks> => {
   const stack = stackOf(state, direction)
-  const unfit = withMovePartners(stack, [entry])
-  const isUnfit = (other: HistoryEntry) =>
+  const unfit = withMovePartners(stack, [step])
+  const isUnfit = (other: UndoStep) =>
     unfit.has(other) ||
-    (!entry.transaction &&
+    (!step.transaction &&
       !other.transaction &&
-      other.objectId === entry.objectId &&
+      other.objectId === step.objectId &&
       !fits(state, other, direction))
-  const at = stack.indexOf(entry)
+  const at = stack.indexOf(step)
   const end = stack.findLastIndex((other, index) => index < at && !isUnfit(other)) + 1
   const rest = [...stack.slice(0, end), ...stack.slice(at + 1)].filter(other => !unfit.has(other))
   return direction === "undo" ? { undoStack: rest } : { redoStack: rest }
 }
 
-const fits = (state: OutlineState, entry: HistoryEntry, direction: HistoryDirection): boolean => {
-  if (isGone(state, entry)) return false
+const fits = (state: OutlineState, step: UndoStep, direction: UndoDirection): boolean => {
+  if (isGone(state, step)) return false
   try {
-    applyPatches(state, entry, direction)
+    applyPatches(state, step, direction)
     return true
   } catch {
     return false
@@ -326,15 +325,15 @@ const fits = (state: OutlineState, entry: HistoryEntry, direction: HistoryDirect
  */
 export const splitByFit = (
   state: OutlineState,
-  entry: HistoryEntry,
-): Readonly<Record<"fitting" | "rest", HistoryEntry | null>> => {
-  if (fits(state, entry, "undo")) return { fitting: entry, rest: null }
-  const staysInPlace = entry.changes.every(({ patches }) =>
+  step: UndoStep,
+): Readonly<Record<"fitting" | "rest", UndoStep | null>> => {
+  if (fits(state, step, "undo")) return { fitting: step, rest: null }
+  const staysInPlace = step.changes.every(({ patches }) =>
     patches.every(({ type }) => type === "members"),
   )
-  if (!staysInPlace) return { fitting: null, rest: entry }
+  if (!staysInPlace) return { fitting: null, rest: step }
   const unfit = new Set(
-    entry.changes.flatMap(change => {
+    step.changes.flatMap(change => {
       const tree = state.trees.get(change.key)
       const gone = change.patches.flatMap(patch =>
         patch.type === "members" && !tree?.blocks.has(patch.id) ? patch.id : [],
@@ -342,8 +341,8 @@ export const splitByFit = (
       return tree ? [...gone, ...blocksOfLaterWords(tree, change)] : gone
     }),
   )
-  const half = (isUnfit: boolean): HistoryEntry | null => {
-    const part = mapPatches(entry, patches =>
+  const half = (isUnfit: boolean): UndoStep | null => {
+    const part = mapPatches(step, patches =>
       patches.filter(patch => patch.type === "members" && unfit.has(patch.id) === isUnfit),
     )
     return part.changes.some(({ patches }) => patches.length) ? part : null
@@ -352,18 +351,18 @@ export const splitByFit = (
 }
 
 /** The outlines and the caret after an edit was undone or redone. Throws when the edit no longer fits. */
-export const applyEntry = (
+export const applyStep = (
   state: OutlineState,
-  entry: HistoryEntry,
-  direction: HistoryDirection,
+  step: UndoStep,
+  direction: UndoDirection,
 ): Partial<OutlineState> => {
-  const trees = applyPatches(state, entry, direction)
+  const trees = applyPatches(state, step, direction)
   const undoing = direction === "undo"
-  const caret = undoing ? entry.before : entry.after
+  const caret = undoing ? step.before : step.after
   return {
     trees,
     ...(caret
-      ? restoreCaret(caret, { panes: state.panes, trees }, entry.changes)
+      ? restoreCaret(caret, { panes: state.panes, trees }, step.changes)
       : undoing
         ? caretInSight({ ...state, trees })
         : caretBehindRedone(state, trees)),
@@ -372,17 +371,17 @@ export const applyEntry = (
 
 const applyPatches = (
   state: Pick<OutlineState, "trees">,
-  entry: HistoryEntry,
-  direction: HistoryDirection,
+  step: UndoStep,
+  direction: UndoDirection,
 ): OutlineState["trees"] => {
   const trees = new Map<string, BlockTree>(state.trees)
-  for (const change of direction === "undo" ? entry.changes.map(invert) : entry.changes) {
+  for (const change of direction === "undo" ? step.changes.map(invert) : step.changes) {
     const tree = trees.get(change.key)!
     const [changed] = blocksOfLaterWords(tree, change)
     if (changed !== undefined) throw new Error(`block ${changed} was changed since`)
     trees.set(change.key, applyTreePatches(tree, change.patches))
   }
-  refuseDoubles(entry, trees)
+  refuseDoubles(step, trees)
   return trees
 }
 
@@ -419,12 +418,12 @@ const blocksOfLaterWords = (
  * Throws when a block that the step brings back is in another object by now: it may have
  * moved there without a step.
  */
-const refuseDoubles = (entry: HistoryEntry, trees: OutlineState["trees"]): void => {
+const refuseDoubles = (step: UndoStep, trees: OutlineState["trees"]): void => {
   const isOwn = ([key]: readonly [string, BlockTree]) =>
-    parseTreeKey(key).objectId === entry.objectId
+    parseTreeKey(key).objectId === step.objectId
   const own = [...trees].filter(isOwn)
   const here = new Set(
-    comingOrGoing(entry).filter(id => own.some(([, tree]) => tree.blocks.has(id))),
+    comingOrGoing(step).filter(id => own.some(([, tree]) => tree.blocks.has(id))),
   )
   if (!here.size) return
   for (const other of trees) {

@@ -24,7 +24,7 @@ import { deletedHere } from "../saving/creations.ts"
 import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { homeObjectId } from "../sync/syncDatabase.ts"
-import { showUndoToast } from "./historyToasts.ts"
+import { showUndoToast } from "./undoToasts.ts"
 
 /** The loaded objects that pass the test, without duplicates. */
 const loadedObjects = (ids: Iterable<string>, test: (object: ObjectRecord) => boolean) =>
@@ -118,7 +118,7 @@ export const restoreObject = async (objectId: string): Promise<void> => {
 }
 
 /**
- * Restores objects by the user's hand, as a step of the history. Users of screen readers are told, since
+ * Restores objects by the user's hand, as a step of undo. Users of screen readers are told, since
  * they can't see the objects leave the trash.
  */
 export const restoreUndoably = async (objectIds: readonly string[]): Promise<void> => {

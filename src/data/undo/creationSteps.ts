@@ -1,4 +1,4 @@
-/** New objects that the user asks for, each as a step of the history. */
+/** New objects that the user asks for, each as a step of undo. */
 import type { Block, BlockSpec, BlockTree } from "#model/blocks/block.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"

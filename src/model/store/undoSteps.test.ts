@@ -96,7 +96,7 @@ test.each<[string, number, () => unknown]>([
   ["two cells of a table", 2, () => [writeCell(0, "1"), writeCell(0, "12"), writeCell(1, "1")]],
   ["a step closed on purpose", 2, () => [write("a", "1"), breakHistoryGroup(), write("a", "12")]],
   ["typing after a redo", 2, () => [write("a", "1"), undo(), redo(), write("a", "12")]],
-  ["what is not meant for the history", 0, () => write("a", "1", { history: false })],
+  ["what is no step of its own", 0, () => write("a", "1", { history: false })],
   ["an edit that changes nothing", 0, () => dispatch({ type: "indent", ids: ["a"] })],
   ["a drop below the line above", 0, drop(["b"], "after", "a")],
   ["a drop above the line below", 0, drop(["a", "b"], "before", "d")],

@@ -9,10 +9,10 @@ import { translate } from "#model/i18n/translate.ts"
 import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
 import { canMerge, type MergeChoices, sameBlockData } from "#model/snapshots/mergePlan.ts"
 import type {
-  HistoryEntry,
   OutlineState,
   StepAnswer,
   TransactionKind,
+  UndoStep,
 } from "#model/store/outlineState.ts"
 import { dropHistory, outlineStore } from "#model/store/outlineStore.ts"
 import { pushTransactionEntry } from "#model/store/undo.ts"
@@ -170,7 +170,7 @@ const onlyChanges = ({ before, after }: Snapshots): Snapshots => {
   return { before: half(before), after: half(after) }
 }
 
-// Steps of the history
+// Steps of undo
 
 const changedSince: readonly string[] = [
   "merge.changed",
@@ -235,7 +235,7 @@ export const mergeWithUndo = async (
   sourceId: string,
   targetId: string,
   choices: MergeChoices,
-): Promise<HistoryEntry> => {
+): Promise<UndoStep> => {
   const source = before.objects.get(sourceId)!
   const target = before.objects.get(targetId)!
   const guard: GuardOptions = {
