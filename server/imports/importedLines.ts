@@ -239,6 +239,13 @@ export const mergeLines = (upload: Upload, { objectId, lines, fileId }: Imported
     if (!isSame) write({ ...row, ...columns })
   }
 
+  const move = (id: string, parentId: string | null, above: Row | null | undefined): Row => {
+    const sortKey = placeOf({ objectId, part, parentId }, above)
+    const row = { ...rows.read("blocks", id)!, parent_id: parentId, sort_key: sortKey }
+    write(row)
+    return row
+  }
+
   const siblingsOf = new Map<string | null, Row[]>()
   for (const row of present.toSorted((a, b) =>
     String(a.sort_key) < String(b.sort_key) ? -1 : 1,
@@ -270,12 +277,23 @@ export const mergeLines = (upload: Upload, { objectId, lines, fileId }: Imported
     const first = level.map(line => placeIn(known.get(line))).find(at => at !== undefined)
     // New lines above existing ones stay above them. If all lines are new, they come last.
     let above = first === undefined ? siblings.findLast(isFromFile) : (siblings[first - 1] ?? null)
+    const isParentThere = parentId === null || isRowThere(rows.read("blocks", parentId))
+    let last = -1
     for (const line of level) {
       const here = known.get(line)
       if (isRowThere(here) && (changed.has(line) || isUntouched(here))) update(line, here)
-      const row = here ?? insert(line, parentId, above)
+      const at = placeIn(here)
+      // The line has moved in the file, and nobody has moved it here.
+      const isMoved =
+        isParentThere &&
+        isRowThere(here) &&
+        here.object_id === objectId &&
+        (at === undefined || at < last) &&
+        writerOf(store, here.id) === importClient
+      if (at !== undefined && !isMoved) last = Math.max(last, at)
+      const row = isMoved ? move(here.id, parentId, above) : (here ?? insert(line, parentId, above))
       brought.set(line.textId, row.id)
-      if (placeIn(here) !== undefined || !here) above = row
+      if (at !== undefined || isMoved || !here) above = row
       merge(line.children, row.id)
     }
   }

@@ -538,6 +538,11 @@ const corrected: readonly Corrected[] = [
     versions: ["one\n\ntwo\n\nthree", "one\n\nthree", "one\n\ntwo\n\nthree"],
     lines: ["one", "two", "three"],
   },
+  {
+    title: "Moved",
+    versions: ["- one\n- two\n- three\n- four", "- three\n- one\n  - four\n- two"],
+    lines: ["three", "one", "  four", "two"],
+  },
   { title: "2024-03-04", versions: ["- milk\n- call Tom", "- call Tom"], lines: ["call Tom"] },
 ]
 
@@ -571,7 +576,7 @@ test("a folder that is imported again brings what has changed in it", async () =
     await importAll(ann, "obsidian", await folderAt(version))
     for (const { title, versions, lines } of corrected) {
       if (versions[2] !== undefined && version === 1) continue
-      const found = bodyOf(idOf(title)).map(line => line.replace(/^\s*\w+ /, ""))
+      const found = bodyOf(idOf(title)).map(line => line.replace(/\w+ /, ""))
       expect(found, title).toEqual(lines)
     }
   }
