@@ -40,7 +40,7 @@ export interface HistoryEntry {
   readonly oldVersion?: number
   /** Whether the text of the row changed, and not only its place. */
   readonly isText: boolean
-  /** The row doesn't change now: a device has told of an earlier state of it. */
+  /** The row doesn't change now: a device has returned an earlier state of it. */
   readonly isPast?: true
 }
 

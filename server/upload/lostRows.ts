@@ -35,7 +35,7 @@ import {
  * The latest version of each row that devices have sent back. The row itself doesn't tell it, since the
  * backup can have the same state and others can have edited it since.
  */
-const latestTold = perStore(({ db }) => ({
+const latestReturned = perStore(({ db }) => ({
   read: db
     .prepare<[string, string], number>(
       "SELECT version FROM told_versions WHERE user_id = ? AND row_id = ?",
@@ -85,7 +85,7 @@ const asChange = (upload: Upload, op: RowOp, row: Row): RowOp => {
     return { ...op, before: pickColumns(row, writable), values: pickColumns(next, writable) }
   }
   const isLine = table === "blocks"
-  // The line was brought back after the backup, or after a deletion that another device has told of.
+  // The line was brought back after the backup, or after a deletion that another device has returned.
   if (isLine && !isRowThere(row) && !isEditedSince) return op
   // The line was restored together with its note, which is no edit of the line.
   const isBack = isLine && isRowThere(row) && !isRowThere(rows.readStored(table, id))
@@ -167,10 +167,10 @@ export const createLostRows = (
   if (!upload.returns) return null
   const { store, rows, userId, clientId, now, oldVersions } = upload
   const areRows = upload.returns === "rows"
-  const latest = latestTold(store)
+  const latest = latestReturned(store)
   /** The version before the loss, or 0 if the device doesn't know it. */
   const versionOf = ({ baseVersion, version }: RowOp) => (areRows ? baseVersion : version)
-  const told: RowOp[] = []
+  const returned: RowOp[] = []
   /** By their ids, since a device can have changed a line several times. */
   const outdated = new Map<string, RowOp>()
   /** The latest version that the device is known to have received before the loss. */
@@ -249,13 +249,13 @@ export const createLostRows = (
       if (areRows || op.version > 0) oldVersions.set(op.id, versionOf(op))
       latestKnown = Math.max(latestKnown, versionOf(op))
       const outcome = apply(op)
-      if (areRows && outcome.status !== "rejected") told.push(op)
+      if (areRows && outcome.status !== "rejected") returned.push(op)
       return outcome
     },
     *finish() {
       yield* keepPast(upload, [...outdated.values()])
       yield* keepDeleted(upload, [...outdated.values()])
-      for (const { id, baseVersion } of told) {
+      for (const { id, baseVersion } of returned) {
         if (baseVersion > 0) latest.set.run(userId, id, baseVersion)
         yield
       }

@@ -3,12 +3,13 @@
  * its waiting edits and files. If some can't be sent, the user decides whether to go on without
  * them.
  */
+
+import { queueLackingFiles } from "#data/assets/lostFiles.ts"
 import { sendFiles } from "#data/assets/sendFiles.ts"
 import { pendingAssets } from "#data/assets/uploadList.ts"
 import { assetUploadStore } from "#data/assets/uploadState.ts"
 import { sendEdits } from "#data/saving/saveNow.ts"
 import { queuedSql } from "#data/store/dataStore.ts"
-import { queueLackingFiles } from "#data/sync/restoredServer.ts"
 import { AppError } from "#model/errors/appError.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { startLibraryExport } from "./exportJobs.ts"

@@ -11,6 +11,7 @@ import {
   tellNotesLeave,
 } from "../account/accountSwitch.ts"
 import { removeLocalFiles } from "../assets/assetFiles.ts"
+import { forgetKnownFiles } from "../assets/lostFiles.ts"
 import { countListedAssets } from "../assets/uploadList.ts"
 import {
   followTogether,
@@ -36,7 +37,7 @@ import {
   reconnectFirstSync,
   updateFirstSync,
 } from "../sync/firstSync.ts"
-import { askForLostRows, forgetKnownFiles } from "../sync/restoredServer.ts"
+import { askForLostRows } from "../sync/restoredServer.ts"
 import { pendingChangeCount, syncDatabase } from "../sync/syncDatabase.ts"
 import { retryUploadNow } from "../sync/uploadBackoff.ts"
 import {

@@ -10,15 +10,10 @@ import { handleUploadStatus, isSessionExpired, markSessionExpired } from "../acc
 import { apiFetch } from "../api/apiClient.ts"
 import { isClientOutdated } from "../api/clientVersion.ts"
 import { tellProxyLimit } from "../api/proxyLimit.ts"
+import { returnLostFiles } from "../assets/lostFiles.ts"
 import { followWrittenBodies } from "../bodies/writtenBodies.ts"
 import { moveWordsFromTakenLines } from "../store/ownLines.ts"
-import {
-  keepUploaded,
-  lastOpToTell,
-  returnLostFiles,
-  sendLostRows,
-  writerOf,
-} from "./restoredServer.ts"
+import { keepUploaded, lastOpToTell, sendLostRows, writerOf } from "./restoredServer.ts"
 import { syncDatabase } from "./syncDatabase.ts"
 import { recordUploadFailure, recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
 import { cannotBeKept, queueUploadResults, type UploadResult } from "./uploadNotices.ts"

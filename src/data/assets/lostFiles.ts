@@ -1,0 +1,61 @@
+/**
+ * A server can also lose files, when its disk was damaged or an older copy was restored. After each start of
+ * the server, devices ask which of their files it lacks, including files that they have only viewed.
+ */
+import { isRecord } from "#shared/lib/isRecord.ts"
+import { apiFetch } from "../api/apiClient.ts"
+import { storedText } from "../prefs/localValues.ts"
+import { keepTrying } from "../sync/browserOnline.ts"
+import { localAssetIds } from "./assetFiles.ts"
+import { queueAssetUploads } from "./assetUploads.ts"
+
+/** The last start of the server after which it had all files of this device. */
+const settledStart = storedText("plenk-os:files-known-to")
+
+/** For a device that may have lost its list of files to send. The next connection asks for them. */
+export const forgetKnownFiles = settledStart.remove
+
+const idsAtOnce = 1000
+
+const askForMissing = async (ids: readonly string[]): Promise<string[]> => {
+  const answer = await apiFetch("/api/assets/missing", {
+    method: "POST",
+    credentials: "same-origin",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ ids }),
+  })
+  const body: unknown = answer.ok ? await answer.json() : null
+  if (!isRecord(body) || !Array.isArray(body.missing)) throw new Error(`missing ${answer.status}`)
+  return body.missing.filter(id => ids.includes(id))
+}
+
+/**
+ * The files that the server lacks. Fails if the server can't be reached, even when `ids` is empty.
+ */
+export const filesMissingThere = async (ids: readonly string[]): Promise<string[]> => {
+  const missing: string[] = []
+  let at = 0
+  do {
+    missing.push(...(await askForMissing(ids.slice(at, at + idsAtOnce))))
+    at += idsAtOnce
+  } while (at < ids.length)
+  return missing
+}
+
+/** Queues all files of this device that the server lacks, including those that it once refused. */
+export const queueLackingFiles = async (): Promise<void> =>
+  queueAssetUploads(await filesMissingThere(await localAssetIds()))
+
+let stop = () => {}
+let askedStart: string | null = null
+
+/** `start` is the id of the server's present start. */
+export const returnLostFiles = (start: unknown): void => {
+  if (typeof start !== "string" || start === askedStart || start === settledStart.read()) return
+  askedStart = start
+  stop()
+  stop = keepTrying(async () => {
+    await queueLackingFiles()
+    settledStart.write(start)
+  })
+}
