@@ -10,7 +10,7 @@ export const fail = (message: string): never => {
   process.exit(1)
 }
 
-/** Earlier versions kept the notes here, in their own folder, and go on with them. */
+/** Builds before 31 December 2026 kept the notes here, in their own folder. Who began so goes on so. */
 const ownFolder = "./data"
 
 /** Outside of the program's folder, so that the next version finds the notes, wherever it lies. */

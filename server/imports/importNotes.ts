@@ -149,9 +149,7 @@ const createImageStoring = (images: SourceContent["images"], assets: AssetWriter
   return { read, findStored, count: () => stored.size }
 }
 
-/**
- * Whether an earlier version of the server, which made ids from the lines' places, has imported this text.
- */
+/** Whether the text was imported before 25 December 2026, when ids were made from the lines' places. */
 const isSettled = (store: ReadStore, objectId: string, oldId: string): boolean => {
   const context = { objectId, part: "notes", templateLabel: "import", salt: oldId }
   return store.readRow("blocks", blockIdFor(context, "0")) !== undefined

@@ -37,7 +37,7 @@ interface NamedNote extends ReadNote {
   readonly id: string
   /** The file's id in each import of the folder. Two files can belong to one day's note. */
   readonly fileId: string
-  /** The id by which an earlier version of the server knew the note, also in the ids of its lines. */
+  /** The id that the note had in imports before 25 December 2026, also in the ids of its lines. */
   readonly oldId: string
 }
 

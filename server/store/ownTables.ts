@@ -101,7 +101,7 @@ export const historySchema = `
 `
 
 /**
- * Makes the table of last writers from the history, where an earlier version of the server looked them up.
+ * Makes the table of last writers from the history, for databases of builds before 24 December 2026.
  */
 export const upgradeHistory = (db: Database): void => {
   const columns = db.prepare("SELECT name FROM pragma_table_info('history_rows')").pluck().all()

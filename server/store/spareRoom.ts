@@ -22,8 +22,8 @@ export const shrinkDatabase = (store: Store): void => {
 }
 
 /**
- * Shrinks a database file by writing it anew, which takes a while. Files of earlier versions of the server
- * can't be shrunk in parts. Only done when most of the file is free.
+ * Shrinks a database file by writing it anew, which takes a while. Files that were made before
+ * 30 December 2026 can't be shrunk in parts. Only done when most of the file is free.
  */
 export const shrinkOldDatabase = (store: Store): void => {
   const isOld = numberOf(store, "auto_vacuum") === 0

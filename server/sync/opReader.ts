@@ -61,7 +61,7 @@ const elements = (document: object): Buffer => {
   return bytes.subarray(4, -1)
 }
 
-/** Where earlier versions of the server have cut long entries. */
+/** Where servers before 31 December 2026 have cut long entries. */
 const cutAt = 17 * 1024 * 1024
 
 /** A device that gets an entry which it can't read would sync nothing any more. */

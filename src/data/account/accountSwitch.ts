@@ -40,7 +40,7 @@ export const forgetDbOwner = dbOwner.remove
 export const rememberDbOwner = (userId: string): void => {
   const user = currentAccount()?.user
   if (user?.id === userId) dbOwner.write(ownerOf({ ...user }))
-  // Earlier versions stored something in this cookie from which the password can be guessed.
+  // Before 30 December 2026, this cookie held something from which the password can be guessed.
   writeCookie("plenk-os-account", "", "/api/auth/login")
 }
 

@@ -108,7 +108,7 @@ const earlierLists = ["plenk-os:pending-assets", "plenk-os:refused-assets"].map(
   ),
 )
 
-/** Takes over what other tabs have listed, and what earlier versions have left in local storage. */
+/** Takes over what other tabs have listed, and what pages before 2027 have left in local storage. */
 export const readUploadList = async (): Promise<void> => {
   await attempt(readStored)
   for (const earlier of earlierLists) {

@@ -319,7 +319,7 @@ const addColumns = async (tx: LockContext, table: SyncedTable, present: Readonly
   }
 }
 
-/** Tables of an earlier version of the application don't have the times of deletions. */
+/** Tables that were made before 30 December 2026 don't have the times of deletions. */
 const addDeletionTimes = async (tx: LockContext) => {
   const sql = "SELECT 1 FROM pragma_table_info('local_deletions') WHERE name = 'at'"
   if (await tx.getOptional(sql)) return
