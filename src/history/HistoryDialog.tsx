@@ -257,7 +257,9 @@ const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
             ref={preview}
             className="min-h-0 flex-1 rounded-lg bg-muted/50 px-4 py-3 sm:overflow-y-auto"
           >
-            {!point && <Hint>{translate("history.pick", { v0 })}</Hint>}
+            {!point && list.length > 0 && (
+              <Hint>{translate(list.length > 1 ? "history.pick" : "history.onlyNow", { v0 })}</Hint>
+            )}
             {point && !snapshot && <Loading />}
             {typeof snapshot === "string" && <Hint>{snapshot}</Hint>}
             {snapshot && typeof snapshot !== "string" && (

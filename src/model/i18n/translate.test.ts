@@ -56,6 +56,7 @@ const neverOne = [
   "tableBlock.pasteCut",
   "healthCheck.curveTitle",
   "history.empty",
+  "history.onlyNow",
   "history.pick",
   "history.errorTooOld",
   "imports.failedMidway",

@@ -36,6 +36,11 @@ export const historyTexts = {
     "在清單裡選一個時間，看看筆記當時的樣子。最近 {{v0}} 天的每個版本都留著。",
     "Pick a time in the list to see the note as it was. Every version of the last {{v0}} days is kept.",
   ],
+  "history.onlyNow": [
+    "还没有更早的版本。最近 {{v0}} 天的每个版本都会留着。",
+    "還沒有更早的版本。最近 {{v0}} 天的每個版本都會留著。",
+    "There is no earlier version yet. Every version of the last {{v0}} days is kept.",
+  ],
   "history.emptyNote": ["当时还没有内容", "當時還沒有內容", "There was nothing in it yet"],
   "history.legend": [
     "标出的内容和现在不同",
