@@ -2,6 +2,7 @@
 
 import { ArrowUpRight, Ellipsis, Plus } from "lucide-react"
 import { useRef, useState } from "react"
+import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -55,7 +56,7 @@ export const DatabaseEmbed = ({ object, blockId, viewId, rows }: EmbedRendererPr
       className="my-1.5 grid min-w-0 gap-2 rounded-lg p-3.5 font-sans text-sm shadow-[inset_0_0_0_1px_var(--border)]"
     >
       <header className="flex items-center gap-2">
-        <ObjectIcon object={object} />
+        <ObjectIcon object={object} className={classIconColor(object.objectClassId)} />
         <ObjectLink
           objectId={object.id}
           className="min-w-0 truncate font-medium underline-offset-4 hover:underline"

@@ -134,5 +134,6 @@ export const objectClassToken = (
   const classId = object.objectClassId
   const token = tokens[classId as BuiltinClassId]
   if (token) return token
-  return isCustomClass(classId) ? `c-${classDefinition(classId)?.color ?? "blue"}` : "page"
+  const color = classDefinition(classId)?.color ?? (isCustomClass(classId) && "blue")
+  return color ? `c-${color}` : "page"
 }

@@ -37,6 +37,7 @@ import {
   defaultPropertyValues,
   hasNotes,
   installCustomClasses,
+  objectClassToken,
   otherNoteClasses,
 } from "./classRegistry.ts"
 import { applyPropertyMigration, type PropertyMigration } from "./propertyValues.ts"
@@ -76,6 +77,8 @@ test("the registry lists custom classes by age and knows no others", () => {
   expect([hasNotes("a"), hasNotes("gone"), hasNotes(classIds.tag)]).toEqual([true, false, false])
   expect(otherNoteClasses("a")).toHaveLength(8)
   expect(otherNoteClasses(classIds.task)).toEqual([])
+  const tokens = [classIds.database, "a", "gone"].map(id => objectClassToken({ objectClassId: id }))
+  expect(tokens).toEqual(["c-teal", "c-blue", "page"])
   expect(anyClassTargets().slice(-4)).toEqual([classIds.dailyNote, "old", "a", "b"])
   expect(defaultPropertyValues(classIds.idea)).toEqual({
     [maturityProperty.id]: [maturityProperty.options[0]!.id],
