@@ -21,7 +21,7 @@ export const TodayCount = () => {
   return (
     <span
       data-today-count=""
-      className="ms-auto ps-2 text-xs font-semibold text-danger tabular-nums"
+      className="ms-auto ps-2 text-xs font-semibold text-destructive tabular-nums"
     >
       {formatNumber(count)}
     </span>
