@@ -1,6 +1,6 @@
 /** Shows notes through saved views, with tabs, filters, order, search and four layouts. */
 
-import { ArrowUpDown, ListFilter, Search, SlidersHorizontal } from "lucide-react"
+import { ArrowUpDown, ListFilter, Search, SearchX, SlidersHorizontal } from "lucide-react"
 import { type ReactNode, useCallback, useRef, useState } from "react"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import type { TitleAnswer } from "#data/objects/byTitle.ts"
@@ -383,7 +383,7 @@ export const NotesDatabase = ({
         {/* A board shows by its empty columns that there are no notes. */}
         {shown.every(({ objects: members }) => !members.length) &&
           !(groupsAreColumns && shown.length) && (
-            <EmptyState>
+            <EmptyState icon={SearchX}>
               {translate("objects.noMatches", { type: translate("appSidebar.allObjects") })}
               {language === "en" ? "." : "。"}
             </EmptyState>

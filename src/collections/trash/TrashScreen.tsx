@@ -1,5 +1,5 @@
 /** The trash, where objects can be found, restored, or deleted for good. */
-import { RotateCcw, Search, Trash2 } from "lucide-react"
+import { RotateCcw, Search, SearchX, Trash2 } from "lucide-react"
 import { useMemo, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
@@ -169,7 +169,7 @@ export const TrashScreen = () => {
         {translate("trashPage.deletedObjectsAreKeptHereAndCan")}
       </p>
       {trashed.length === 0 ? (
-        <EmptyState>{translate("trashPage.trashIsEmpty")}</EmptyState>
+        <EmptyState icon={Trash2}>{translate("trashPage.trashIsEmpty")}</EmptyState>
       ) : (
         <>
           <div className="mt-5 flex flex-wrap gap-2">
@@ -230,7 +230,9 @@ export const TrashScreen = () => {
               </>
             )}
           </div>
-          {!rows.length && <EmptyState>{translate("trashPage.noMatches")}</EmptyState>}
+          {!rows.length && (
+            <EmptyState icon={SearchX}>{translate("trashPage.noMatches")}</EmptyState>
+          )}
           <div ref={ref}>
             <div aria-hidden style={{ height: before }} />
             {items.map(({ index }) => {

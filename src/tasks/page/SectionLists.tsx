@@ -1,5 +1,5 @@
 /** The lists of tasks in the sections of the tasks page. */
-import { ChevronRight } from "lucide-react"
+import { ChevronRight, CircleCheck } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
@@ -36,7 +36,11 @@ type Tasks = readonly ObjectRecord[]
 const EmptyNote = ({ children }: { readonly children: ReactNode }) => {
   // While notes are being read, an empty list doesn't mean that there is nothing to do.
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
-  return isLoading ? null : <EmptyState className="px-2.5">{children}</EmptyState>
+  return isLoading ? null : (
+    <EmptyState icon={CircleCheck} className="px-2.5">
+      {children}
+    </EmptyState>
+  )
 }
 
 interface FoldGroupProps {
