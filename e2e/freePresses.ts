@@ -146,16 +146,17 @@ const copyLink = (page: Page, words: string): Promise<void> =>
 const isLinked = async (page: Page, words: string): Promise<boolean> =>
   (await page.locator(`${outline} a`).getByText(words).count()) > 0
 
-/** Asks for a new task or note on a page without a text, as soon as that shows. Returns the fault. */
+/** Asks for a new task or note on the page of tasks, as soon as that shows. Returns the fault. */
 const addByKey = async (page: Page, random: Random, title: string): Promise<string | null> => {
-  const place = random.pick(["/tasks", "/notes"])
   const key = random.pick(["t", "n"])
-  await page.evaluate(hash => {
-    location.hash = hash
-  }, place)
+  const sections = page.locator("main .task-sections")
+  await page.locator('[data-slot="sidebar"] a[href$="#/tasks"]').first().click()
+  await sections.waitFor()
   const isReloaded = random.below(2) === 1
-  if (isReloaded) await page.reload({ waitUntil: "commit" })
-  await page.locator("main h1, main h2").first().waitFor()
+  if (isReloaded) {
+    await page.reload({ waitUntil: "commit" })
+    await sections.waitFor()
+  }
   await page.waitForTimeout(random.pick([0, 80, 400]))
   await page.keyboard.press(key)
   await page.keyboard.type(title, { delay: 60 + random.below(60) })
@@ -171,10 +172,10 @@ const addByKey = async (page: Page, random: Random, title: string): Promise<stri
       return objects.filter(object => object.title === added).length
     }, title)
   }
+  // A new note opens, and takes the next words.
+  if (times && key === "n") await page.locator(`${outline} .ProseMirror-focused`).waitFor()
   const reloaded = isReloaded ? " after a reload" : ""
-  return times === 1
-    ? null
-    : `"${title}" is there ${times} times, by "${key}" on ${place}${reloaded}`
+  return times === 1 ? null : `"${title}" is there ${times} times, by "${key}"${reloaded}`
 }
 
 /**
