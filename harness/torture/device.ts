@@ -389,7 +389,8 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     },
     live: async untilMs => {
       while (Date.now() < untilMs) {
-        if (!users.length) await openPage()
+        // A copy of the device may close the new page at once.
+        while (!users.length) await openPage()
         if (!isOnline && random.below(20) === 0) await goOnline()
         else if (isOnline && random.below(12) === 0) await pick(accidents)()
         else if (users.length > 1 && random.below(4) === 0) await switchTab()
