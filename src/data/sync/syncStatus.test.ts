@@ -137,8 +137,9 @@ test("a busy state is held for a second before all is well", () => {
   expect(shown(display("synced"), 5999)).toBe("syncing")
   expect(shown(display("synced"), 6000)).toBe("synced")
   expect(shown(display("uploading"), 7000)).toBe("synced")
-  expect(shown(display("offline"), 7001)).toBe("offline")
-  expect(shown(display("uploading"), 7002)).toBe("uploading")
+  expect(shown(display("offline"), 7001)).toBe("synced")
+  expect(shown(display("offline"), 9000)).toBe("offline")
+  expect(shown(display("uploading"), 9001)).toBe("uploading")
 })
 
 test("being offline is worth a label only with something to upload", () => {

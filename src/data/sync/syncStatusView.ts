@@ -80,7 +80,10 @@ export const displayTone = ({ kind, count, percent }: SyncDisplay): DisplayTone 
   }
 }
 
-/** Shorter busy states aren't shown, since they are normal while somebody writes. */
+/**
+ * Shorter busy states aren't shown, since they are normal while somebody writes, or when another tab is
+ * opened.
+ */
 const busyDelayMs = 2000
 
 /** A busy state that is shown stays at least this long, so that the icon doesn't flicker. */
@@ -92,7 +95,8 @@ export interface HeldDisplay {
   readonly busySince: number | null
 }
 
-const busyKinds: readonly SyncDisplayKind[] = ["uploading", "syncing", "resyncing"]
+/** All tabs share a line, which is cut for a moment whenever a tab is opened. */
+const busyKinds: readonly SyncDisplayKind[] = ["uploading", "syncing", "resyncing", "offline"]
 
 const isBusy = ({ kind }: SyncDisplay): boolean => busyKinds.includes(kind)
 
