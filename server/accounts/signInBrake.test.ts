@@ -85,23 +85,21 @@ test.each([
   const guessFromAll = () => {
     for (let index = 0; index < 40; index++) guess(brake, 1, { address: addressOf(index) })
   }
+  const isOwnerIn = async (address: string) => {
+    const isIn = vi.fn()
+    const check = async () => "ann"
+    void brake.attempt({ ...ann, address }, check, () => "right").then(isIn)
+    guessFromAll()
+    await after(1000)
+    return isIn.mock.calls[0]?.[0] === "ann"
+  }
+  guessFromAll()
+  expect(await isOwnerIn("2001:db8:1::1")).toBe(true)
   for (let second = 0; second < 600; second++) {
     guessFromAll()
     await after(1000)
   }
-  const signIn = { ...ann, address: "2001:db8:1::1" }
-  const isIn = vi.fn()
-  const right = brake.attempt(
-    signIn,
-    async () => "ann",
-    () => "right",
-  )
-  void right.then(isIn)
-  for (let second = 0; second < 25; second++) {
-    guessFromAll()
-    await after(1000)
-  }
-  expect(isIn).toHaveBeenCalledWith("ann")
+  expect(await isOwnerIn("2001:db8:2::1")).toBe(true)
 })
 
 test.each([

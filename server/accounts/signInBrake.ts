@@ -26,11 +26,13 @@ export interface SignInBrake {
 }
 
 /** The number of wrong attempts without a pause, since everybody mistypes now and then. */
-const freeAttempts = { ofOne: 3, ofStrangers: 10 }
+const freeAttempts = { ofOne: 3, ofStrangers: 10, ofNewcomers: 150 }
 const firstDelayMs = 500
 const longestDelayMs = 10_000
 const forgottenAfterMs = 15 * 60_000
 const mostWaiting = 10
+/** The most waiting guesses for one name by sites that have hardly guessed. */
+const mostNewcomers = 50
 /** The most waiting guesses of one site for one name. */
 const mostOfSite = 2
 
@@ -61,13 +63,21 @@ interface Guess {
   readonly refuse: () => void
 }
 
+/** The guesses for a name that wait for each other, and share their pauses. */
+interface Line {
+  readonly key: string
+  /** The number of wrong guesses without a pause. */
+  readonly free: number
+  readonly mostWaiting: number
+  readonly waiting: Guess[]
+}
+
 export const createSignInBrake = (): SignInBrake => {
   /** The number of wrong attempts by network, site and name. The latest attempt is at the end. */
   const attempts = new Map<string, { readonly wrong: number; readonly at: number }>()
   const guesses = createTurns()
   const checks = createTurns()
-  /** By name. */
-  const strangers = new Map<string, Guess[]>()
+  const lines = new Map<string, Line>()
 
   const wrongOf = (key: string): number => attempts.get(key)?.wrong ?? 0
 
@@ -93,20 +103,35 @@ export const createSignInBrake = (): SignInBrake => {
 
   const siteKey = (site: string, name: string) => `site ${site} ${name}`
 
-  /** Checks the waiting guesses for a name, first those of the sites that have guessed wrong the least. */
-  const checkStrangers = async (name: string, waiting: Guess[]): Promise<void> => {
+  /**
+   * Sites that have hardly guessed yet, as the owner's, have a line of their own. So they don't wait for
+   * those that go on guessing, unless somebody has a great many sites.
+   */
+  const lineFor = (site: string, name: string): Line => {
+    const isNew = wrongOf(siteKey(site, name)) < freeAttempts.ofOne
+    const key = `${isNew ? "newcomers" : "strangers"} ${name}`
+    return (
+      lines.get(key) ??
+      (isNew
+        ? { key, free: freeAttempts.ofNewcomers, mostWaiting: mostNewcomers, waiting: [] }
+        : { key, free: freeAttempts.ofStrangers, mostWaiting, waiting: [] })
+    )
+  }
+
+  /** Checks the waiting guesses, first those of the sites that have guessed wrong the least. */
+  const checkLine = async (name: string, { key, free, waiting }: Line): Promise<void> => {
     while (waiting.length > 0) {
-      await slowDown(`strangers ${name}`, freeAttempts.ofStrangers)
+      await slowDown(key, free)
       const wrongBy = ({ site }: Guess) => wrongOf(siteKey(site, name))
       const next = waiting.reduce((a, b) => (wrongBy(b) < wrongBy(a) ? b : a))
       waiting.splice(waiting.indexOf(next), 1)
       await next.check()
     }
-    strangers.delete(name)
+    lines.delete(key)
   }
 
   /** Makes room for a guess, also in place of one by a site that has guessed wrong more often. */
-  const hasPlace = (site: string, name: string, waiting: Guess[]): boolean => {
+  const hasPlace = (site: string, name: string, { waiting, mostWaiting }: Line): boolean => {
     if (waiting.filter(guess => guess.site === site).length >= mostOfSite) return false
     if (waiting.length < mostWaiting) return true
     const wrongBy = (guess: Pick<Guess, "site">) => wrongOf(siteKey(guess.site, name))
@@ -124,24 +149,24 @@ export const createSignInBrake = (): SignInBrake => {
     judge: (result: T) => Verdict,
   ): Promise<T | null> =>
     new Promise((resolve, reject) => {
-      const isFirst = !strangers.has(name)
-      const waiting = strangers.get(name) ?? []
-      if (!hasPlace(site, name, waiting)) return resolve(null)
-      waiting.push({
+      const line = lineFor(site, name)
+      if (!hasPlace(site, name, line)) return resolve(null)
+      line.waiting.push({
         site,
         refuse: () => resolve(null),
         check: async () => {
           try {
             const result = await check()
-            for (const key of [siteKey(site, name), `strangers ${name}`]) record(key, judge(result))
+            for (const key of [siteKey(site, name), line.key]) record(key, judge(result))
             resolve(result)
           } catch (error) {
             reject(error)
           }
         },
       })
-      strangers.set(name, waiting)
-      if (isFirst) void checkStrangers(name, waiting)
+      if (lines.has(line.key)) return
+      lines.set(line.key, line)
+      void checkLine(name, line)
     })
 
   return {
