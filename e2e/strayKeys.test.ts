@@ -194,7 +194,14 @@ test("who has opened a note by the search, or added a task by a button, gives co
     await enter(`Task ${Date.now()}`)
     await dialog.waitFor({ state: "detached" })
   }
-  for (const finish of [findElsewhere, addTask]) {
+  const addInList = async () => {
+    // Tasks for today would be counted on the sidebar.
+    await goTo("/tasks?s=inbox")
+    await page.getByRole("button", { name: "New task" }).first().click()
+    await enter(`Task ${Date.now()}`)
+    await page.keyboard.press("Enter")
+  }
+  for (const finish of [findElsewhere, addTask, addInList]) {
     for (const key of ["t", "n"]) {
       await finish()
       await page.keyboard.type(`${key}Paint`)

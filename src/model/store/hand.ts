@@ -25,7 +25,7 @@ export interface Hand {
     | "writing"
     /** In a text, where the last command may have selected lines. On those, letters are commands. */
     | "choosing"
-    /** Has written in a dialog and is done there. A letter is a command, if no word follows it. */
+    /** Has written in a dialog or a field and is done there. A letter is a command, if no word follows it. */
     | "done"
     | "free"
   /** Whether the last text field is in a dialog. */
@@ -98,6 +98,8 @@ type HandEvent =
       readonly from: "nothing" | "menu" | "dialog" | "page"
     })
   | { readonly type: "popupGone"; readonly before: BeforePopup | null }
+  /** Enter in an empty field that makes one thing after another: nothing more is to be added. */
+  | { readonly type: "nothingMore" }
   | { readonly type: "at"; readonly at: Hand["at"] }
   | { readonly type: "escape"; readonly line: string }
   /** A screen without a text has opened, or Tab leads from control to control. */
@@ -197,6 +199,8 @@ export const handAfter = (hand: Hand, event: HandEvent): Hand => {
       const does = hand.isInDialog && hand.does === "writing" ? "done" : hand.does
       return { ...hand, does, popups: hand.popups.filter(before => before !== event.before) }
     }
+    case "nothingMore":
+      return { ...hand, does: "done" }
     case "at":
       return { ...hand, at: event.at }
     case "escape":
