@@ -217,6 +217,7 @@ test("a row that one edits stays in its place until one leaves it", async () => 
       { ...view, group: "none", filters: [] },
       { ...view, id: "seeds", name: "Seeds", group: "none", filters: [isSeed] },
       { ...view, id: "board", name: "Board", layout: "board", group: id, filters: [] },
+      { ...view, id: "list", name: "List", layout: "list", group: id, filters: [] },
     ],
   }
   const concept = (title: string, level?: string) => ({
@@ -272,6 +273,11 @@ test("a row that one edits stays in its place until one leaves it", async () => 
   await tab("Board").click()
   await page.locator("[data-board-column]").first().waitFor()
   expect(await page.locator("[data-board]").evaluate(board => board.scrollLeft)).toBe(0)
+
+  // The heads of the groups already name the levels.
+  await tab("List").click()
+  await expect.poll(() => rows.filter({ hasText: "Basalt" }).count()).toBe(1)
+  expect(await rows.filter({ hasText: /seed/i }).count()).toBe(0)
   expect(errors).toEqual([])
 })
 

@@ -212,6 +212,7 @@ export const NotesDatabase = ({
       groups={shown}
       layout={layout}
       columns={columns}
+      group={group}
       properties={properties}
       widths={view.widths}
       collapsed={collapsed}
@@ -257,6 +258,7 @@ export const NotesDatabase = ({
       <GalleryLayout
         groups={shown}
         columns={columns}
+        skip={group}
         collapsed={collapsed}
         titleOf={titleOf}
         liveTag={liveTag}

@@ -108,12 +108,12 @@ const GalleryPreview = ({ preview, columns, titleOf, liveTag }: Previewed) => (
   </div>
 )
 
-const ListPreview = ({ preview, columns }: Previewed) =>
+const ListPreview = ({ preview, columns, group }: Previewed) =>
   preview.groups.map(({ key, label, objects }) => (
     <div key={key}>
       {label && <h4 className="flex h-9 items-center font-medium">{label}</h4>}
       {objects.map(object => (
-        <ListRow key={object.id} object={object} columns={columns} readOnly />
+        <ListRow key={object.id} object={object} columns={columns} skip={group} readOnly />
       ))}
     </div>
   ))

@@ -146,6 +146,8 @@ interface DatabaseRowsProps extends ColumnActions {
   readonly groups: readonly ViewGroup[]
   readonly layout: "table" | "list"
   readonly columns: readonly string[]
+  /** What the view is grouped by. Rows of a list don't repeat it. */
+  readonly group: string
   readonly properties: readonly PropertyDefinition[]
   readonly widths: DatabaseView["widths"]
   readonly collapsed: readonly string[]
@@ -262,6 +264,7 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
               key={row.key}
               object={row.object}
               columns={columns}
+              skip={props.group}
               pick={rowPick(row.key, row.object)}
             />
           )

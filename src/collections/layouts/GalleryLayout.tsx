@@ -19,6 +19,8 @@ import "./layouts.css"
 interface GalleryCardProps {
   readonly object: ObjectRecord
   readonly columns: readonly string[]
+  /** The property whose value the head of the group already says. */
+  readonly skip?: string
   readonly titleOf: (id: string) => string
   readonly liveTag: (id: string) => boolean
   readonly readOnly?: boolean

@@ -203,11 +203,13 @@ export const TableRow = memo(
 interface ListRowProps {
   readonly object: ObjectRecord
   readonly columns: readonly string[]
+  /** The property whose value the head of the group already says. */
+  readonly skip: string
   readonly readOnly?: boolean
   readonly pick?: RowPick | undefined
 }
 
-export const ListRow = memo(({ object, columns, readOnly = false, pick }: ListRowProps) => {
+export const ListRow = memo(({ object, columns, skip, readOnly = false, pick }: ListRowProps) => {
   const language = useLanguage()
   // Draws the row again on a new day, since dates may read "today".
   useToday()
@@ -220,7 +222,7 @@ export const ListRow = memo(({ object, columns, readOnly = false, pick }: ListRo
     ...(hasCreated ? [object.createdAt] : []),
   ]
   const options = labelProperties(objectClassId)
-    .filter(property => columns.includes(`p:${property.id}`))
+    .filter(({ id }) => id !== skip && columns.includes(`p:${id}`))
     .flatMap(property => selectedOptions(properties, property))
   return (
     <div
