@@ -27,3 +27,8 @@ test("marks and links stay", () => {
   const one = textToContent("one")
   expect(joinEdits(one, [bold], [...one, link])).toEqual([bold, link])
 })
+
+test("links to two notes at the same place are both there", () => {
+  const link = (id: string) => ({ type: "wikiLink", attrs: { id } }) as const
+  expect(joinEdits([], [link("x")], [link("y")])).toEqual([link("x"), link("y")])
+})

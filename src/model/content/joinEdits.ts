@@ -1,6 +1,6 @@
 /** Joins two edits of one text that the same person has made in two tabs, without seeing one in the other. */
 import { changedStretch } from "#shared/lib/changedStretch.ts"
-import { contentLength, contentPlainText, joinContent, sliceContent } from "./contentText.ts"
+import { contentLength, contentToText, joinContent, sliceContent } from "./contentText.ts"
 import type { InlineContent } from "./inlineContent.ts"
 
 /** Texts that compare as equal for each character, or other node, that is the same and looks the same. */
@@ -26,9 +26,13 @@ const editOf = (base: InlineContent, content: InlineContent): Edit => {
 
 const isWord = /^[\p{L}\p{N}]$/u
 
-/** Puts the texts one behind the other, unless one has the words of the other. */
+/** In this form, links to different notes are different texts. */
+const textWithLinks = (content: InlineContent): string =>
+  contentToText(content, ({ id }) => `[[${id}]]`)
+
+/** Puts the texts one behind the other, unless one has the words and links of the other. */
 const joinTexts = (first: InlineContent, second: InlineContent): InlineContent => {
-  const [a, b] = [first, second].map(contentPlainText) as [string, string]
+  const [a, b] = [first, second].map(textWithLinks) as [string, string]
   if (b.includes(a)) return second
   if (a.includes(b)) return first
   const isGlued = isWord.test(a.at(-1)!) && isWord.test(b[0]!)
