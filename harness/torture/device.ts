@@ -123,6 +123,8 @@ const patienceMs = 2000
 /** The same for actions that the round asks for. */
 const longPatienceMs = 5000
 const calmMs = 60_000
+/** Within this time another tab has written the last words of a closed one. A crash before that takes them. */
+const takingOverMs = 1000
 /** How much of local storage a crash may take. */
 const longestLossMs = 10_000
 
@@ -167,6 +169,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   const leavers = new Map<User, Set<() => void>>()
   /** Running actions with their names. Their users do other things meanwhile. */
   const running = new Map<Promise<unknown>, string>()
+  const justClosed = new Set<User>()
   /** With too many notes, a device drops all that aren't on the screen. */
   const isCrowded = random.next() < 0.3
   let pages = 0
@@ -239,6 +242,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   const crashBrowser = async () => {
     beforeCrash()
     const storedAt = Date.now() - random.below(longestLossMs)
+    for (const user of justClosed) user.crash()
     for (const user of [...users]) {
       user.crash()
       endPage(user, page => page.crash(storedAt))
@@ -260,6 +264,8 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     const user = random.pick(users)
     user.tellUnsaved("closes the tab")
     endPage(user, page => page.closeTab())
+    justClosed.add(user)
+    setTimeout(() => justClosed.delete(user), takingOverMs)
     await pause(random.below(300))
   }
   const endPage = (user: User, end: (page: TestClient) => void) => {

@@ -2,11 +2,12 @@
  * A server can also lose files, when its disk was damaged or an older copy was restored. After each start of
  * the server, devices ask which of their files it lacks, including files that they have only viewed.
  */
+import type { CrudEntry } from "@powersync/common"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { apiFetch } from "../api/apiClient.ts"
 import { storedText } from "../prefs/localValues.ts"
 import { keepTrying } from "../sync/browserOnline.ts"
-import { localAssetIds } from "./assetFiles.ts"
+import { localAssetIds, readLocalAsset } from "./assetFiles.ts"
 import { queueAssetUploads } from "./assetUploads.ts"
 
 /** The last start of the server after which it had all files of this device. */
@@ -45,6 +46,25 @@ export const filesMissingThere = async (ids: readonly string[]): Promise<string[
 /** Queues all files of this device that the server lacks, including those that it once refused. */
 export const queueLackingFiles = async (): Promise<void> =>
   queueAssetUploads(await filesMissingThere(await localAssetIds()))
+
+const assetIds = /\b[0-9a-f]{64}\b/g
+
+const isHere = (id: string): Promise<boolean> =>
+  readLocalAsset(id).then(
+    ({ size }) => size > 0,
+    () => false,
+  )
+
+/**
+ * Queues the files that uploaded changes name and the server lacks. The list of files may not have them: a
+ * page can be closed while the database has no room for the list.
+ */
+export const queueNamedFiles = async (changes: readonly CrudEntry[]): Promise<void> => {
+  const named = changes.flatMap(({ opData }) => String(opData?.props ?? "").match(assetIds) ?? [])
+  const here: string[] = []
+  for (const id of new Set(named)) if (await isHere(id)) here.push(id)
+  if (here.length) await queueAssetUploads(await filesMissingThere(here).catch(() => here))
+}
 
 let stop = () => {}
 let askedStart: string | null = null

@@ -11,7 +11,7 @@ import { reporter } from "#shared/lib/reporter.ts"
 import { hasUnsavedWork } from "../saving/saveScheduler.ts"
 import { finishWrite } from "../store/dataStore.ts"
 import { otherPageOfWrite, unfinishedWrites } from "../store/recordedWrites.ts"
-import { findWritingPages, whenWritingEnds } from "../store/writingPages.ts"
+import { findWritingPages, isPageOpen, whenWritingEnds } from "../store/writingPages.ts"
 
 /**
  * Part of opening the workspace, before anything is read, so that the last words that were typed
@@ -69,8 +69,13 @@ const inTurn = createQueue()
 /** Runs one at a time, or the same write would be repeated twice. */
 export const finishAllWrites = (): Promise<void> => inTurn(finishAll)
 
-/** A tab that is closed normally has written everything by then. */
-const closingMs = 3000
+/**
+ * A tab that is closed normally has written everything by then. Short, since a crash of the browser may take
+ * the records of the last seconds from local storage.
+ */
+const closingMs = 250
+/** A tab whose writes fail, as on a full disk, may soon succeed itself. */
+const failingMs = 3000
 
 const numbersOfWrites = (page: string): number[] =>
   unfinishedWrites().flatMap(write => (write.page === page ? write.number : []))
@@ -83,7 +88,7 @@ const finishWritesOf = async (page: string): Promise<void> => {
   awaited.add(page)
   await whenWritingEnds(page)
   for (let before = numbersOfWrites(page); before.length > 0; ) {
-    await pause(closingMs)
+    await pause((await isPageOpen(page)) ? failingMs : closingMs)
     const remaining = numbersOfWrites(page)
     if (before.some(number => remaining.includes(number))) {
       void finishAllWrites()

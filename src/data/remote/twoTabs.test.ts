@@ -193,3 +193,21 @@ test("what one tab goes on typing is not taken over by another before its end", 
   left.closeTab()
   await shows(right, note, "one and two")
 })
+
+test("what was written last in a closed tab is there after a crash of the browser a second later", async () => {
+  const { left, right } = await openTabs("Ada Last")
+  const note = await createNote(left, "Plan", line("one"))
+  await openOn([left], note)
+  const before = Date.now()
+  await pause(5)
+  write(left, note, topBlocks(left, note)[0]!, "one two")
+  left.closeTab()
+  await pause(1000)
+  // Local storage has never heard of the words.
+  right.crash(before)
+  const next = await right.reopen()
+  clients.push(next)
+  await startPage(next)
+  await openOn([next], note)
+  await shows(next, note, "one two")
+})

@@ -5,6 +5,8 @@
 import { pageId } from "#shared/lib/pageId.ts"
 
 const prefix = "plenk-os:writing:"
+/** Locks of pages that are open, whether they can write or not. */
+const openPrefix = "plenk-os:open-page:"
 const locks = () => globalThis.navigator?.locks
 
 /**
@@ -15,9 +17,19 @@ type Hindrance = "ends" | "fails" | "isInMemory"
 
 const hindrances = new Set<Hindrance>()
 let leaveToOthers: (() => void) | null = null
+let tellClosing: (() => void) | null = null
+
+const holdOpen = (): void => {
+  if (tellClosing || hindrances.has("ends")) return
+  const end = new Promise<void>(resolve => {
+    tellClosing = resolve
+  })
+  void locks()?.request(openPrefix + pageId, () => end)
+}
 
 /** Holds a lock with the page's name. If the page crashes, the browser releases it. */
 export const holdWriting = (): void => {
+  holdOpen()
   if (leaveToOthers || hindrances.size) return
   const end = new Promise<void>(resolve => {
     leaveToOthers = resolve
@@ -32,14 +44,24 @@ export const setHindrance = (hindrance: Hindrance, isThere: boolean): void => {
     return
   }
   hindrances.add(hindrance)
+  if (hindrance === "ends") {
+    tellClosing?.()
+    tellClosing = null
+  }
   leaveToOthers?.()
   leaveToOthers = null
 }
 
-export const findWritingPages = async (): Promise<ReadonlySet<string>> => {
+const findLocks = async (start: string): Promise<ReadonlySet<string>> => {
   const { held = [] } = (await locks()?.query()) ?? {}
-  return new Set(held.map(({ name = "" }) => name.replace(prefix, "")))
+  return new Set(held.map(({ name = "" }) => name.replace(start, "")))
 }
+
+export const findWritingPages = (): Promise<ReadonlySet<string>> => findLocks(prefix)
+
+/** Whether the page is there, though it may be unable to write. */
+export const isPageOpen = async (page: string): Promise<boolean> =>
+  (await findLocks(openPrefix)).has(page)
 
 export const whenWritingEnds = async (page: string): Promise<void> => {
   await locks()?.request(prefix + page, () => {})

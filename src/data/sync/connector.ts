@@ -10,7 +10,7 @@ import { handleUploadStatus, isSessionExpired, markSessionExpired } from "../acc
 import { apiFetch } from "../api/apiClient.ts"
 import { isClientOutdated } from "../api/clientVersion.ts"
 import { tellProxyLimit } from "../api/proxyLimit.ts"
-import { returnLostFiles } from "../assets/lostFiles.ts"
+import { queueNamedFiles, returnLostFiles } from "../assets/lostFiles.ts"
 import { followWrittenBodies } from "../bodies/writtenBodies.ts"
 import { moveWordsFromTakenLines } from "../store/ownLines.ts"
 import { keepUploaded, lastOpToTell, sendLostRows, writerOf } from "./restoredServer.ts"
@@ -208,6 +208,7 @@ const uploadTransaction = async (
   // Before an upgrade the tables may have old columns, and the waiting changes must be uploaded all
   // the same.
   await followWrittenBodies(transaction).catch(error => console.error("[upload]", error))
+  await queueNamedFiles(transaction.crud)
   const { results } = answer
   const refused = atomic && results.some(({ status }) => status === "rejected")
   const told = refused ? [results.find(cannotBeKept) ?? rejectedAsUnit] : results
