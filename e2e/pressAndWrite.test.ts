@@ -334,3 +334,30 @@ test("whoever writes elsewhere by the time that a new note is made stays there",
   await page.getByRole("button", { name: "Open", exact: true }).click()
   await page.locator(outline).getByText("for the new one").waitFor()
 })
+
+test("whoever leaves before a new note is made writes on the page that is open now", async () => {
+  const notes = [{ title: "Here" }, { title: "There" }]
+  const { device, ids } = await openWithNotes(app, `Leaver ${Date.now()}`, notes)
+  const page = await openReady(device, `/o/${ids.Here}`)
+  await waitUntilSaved(page)
+  await page.keyboard.press("n")
+  await page.keyboard.type("Slow one")
+  // Keeps the worker with the database busy.
+  const busy = page.workers().map(worker =>
+    worker.evaluate(() => {
+      for (const end = Date.now() + 3000; Date.now() < end; );
+    }),
+  )
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("for the new one", { delay: 20 })
+  await goTo(page, `/o/${ids.There}`)
+  await page.locator("main").getByRole("heading", { name: "There" }).waitFor()
+  await page.mouse.click(700, 500)
+  await page.keyboard.type("dad had a map", { delay: 60 })
+  await Promise.all(busy)
+  const texts = page.locator(`${outline} [data-block-text]`)
+  await expect.poll(() => texts.allInnerTexts()).toEqual(["A line", "dad had a map"])
+  await page.getByText("“Slow one” is ready.").waitFor()
+  await page.getByRole("button", { name: "Open", exact: true }).click()
+  await page.locator(outline).getByText("for the new one", { exact: true }).waitFor()
+})

@@ -61,7 +61,8 @@ const placeNow = (): string => getRouter().state.location.pathname
 const expectCaretOfNew = (label: string | null, note: AwaitedNote): CaretOfNew => {
   const askedAt = placeNow()
   const beside = document.activeElement ?? document.body
-  const caret = expectCaret(beside, note, { label, to: inMain })
+  // Until the note is made, its caret belongs to this page. Whoever leaves that writes elsewhere.
+  const caret = expectCaret(beside, note, { label, to: inMain, page: askedAt })
   const isAwaited = (objectId?: string) =>
     caret.isLast() && [askedAt, objectId && objectPath(objectId)].includes(placeNow())
   return { ...caret, isAwaited }
