@@ -18,13 +18,30 @@ interface Edit {
   readonly to: number
 }
 
+/** Between these, a text can be cut without leaving half a word: blanks, links, and scripts without blanks. */
+const isBoundary = (character: string | undefined): boolean =>
+  character === undefined ||
+  /^(?:\s|\{"|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}])/u.test(
+    character,
+  )
+
+/** What the edit has changed, in whole words: halves of two words would make one that nobody wrote. */
 const editOf = (base: InlineContent, content: InlineContent): Edit => {
-  const change = changedStretch(characters(base), characters(content))
-  const from = change?.at ?? contentLength(base)
-  return { content, from, to: from + (change?.removed.length ?? 0) }
+  const [old, now] = [characters(base), characters(content)]
+  const change = changedStretch(old, now)
+  if (!change) return { content, from: old.length, to: old.length }
+  let from = change.at
+  let to = from + change.removed.length
+  const grown = now.length - old.length
+  const isCut = (place: number, text: readonly string[]) =>
+    !isBoundary(text[place - 1]) && !isBoundary(text[place])
+  while (isCut(from, old) || isCut(from, now)) from--
+  while (isCut(to, old) || isCut(to + grown, now)) to++
+  return { content, from, to }
 }
 
-const isWord = /^[\p{L}\p{N}]$/u
+const isWord = (character = ""): boolean =>
+  /^[\p{L}\p{N}]$/u.test(character) && !isBoundary(character)
 
 /** In this form, links to different notes are different texts. */
 const textWithLinks = (content: InlineContent): string =>
@@ -35,7 +52,7 @@ const joinTexts = (first: InlineContent, second: InlineContent): InlineContent =
   const [a, b] = [first, second].map(textWithLinks) as [string, string]
   if (b.includes(a)) return second
   if (a.includes(b)) return first
-  const isGlued = isWord.test(a.at(-1)!) && isWord.test(b[0]!)
+  const isGlued = isWord(a.at(-1)) && isWord(b[0])
   return joinContent(first, isGlued ? [{ type: "text", text: " " }] : [], second)
 }
 
