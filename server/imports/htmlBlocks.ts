@@ -7,7 +7,12 @@ import { linkifyText, openableHref } from "#exchange/markdown/textScanners.ts"
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
-import { contentPlainText, joinContent, textToContent } from "#model/content/contentText.ts"
+import {
+  contentPlainText,
+  joinContent,
+  linesToContent,
+  textToContent,
+} from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
 import { tableText } from "#model/kinds/table.ts"
@@ -47,8 +52,15 @@ const textOf = (node: HtmlNode): string | null => dataOf(node, 3)
 const remarkOf = (node: HtmlNode): string | null => {
   const remark = dataOf(node, 8)?.trim()
   // A single word is a mark for a program.
-  return remark && /\s/.test(remark) ? remark : null
+  return remark && /\s/.test(remark) ? `<!-- ${remark} -->` : null
 }
+
+/** Other programs hide comments. Here they stay readable, but pale. */
+const pale: InlineMark = { type: "textColor", attrs: { color: "gray" } }
+
+/** Pictures from the web that say a word or a number. Each would take a line of its own here. */
+const badge =
+  /^https?:\S*\b(?:badges?|badgen|shields|travis-ci|circleci|appveyor|david-dm|nodei|opencollective)\b/i
 
 /** Text, and the pictures in it, which become blocks of their own below it. */
 interface Line {
@@ -228,7 +240,7 @@ class HtmlReader {
       if (isElement(node)) this.#addElement(line, node, marks)
       else {
         const remark = remarkOf(node)
-        this.#addText(line, textOf(node) ?? (remark ? `<!-- ${remark} -->` : ""), marks)
+        this.#addText(line, textOf(node) ?? remark ?? "", remark ? [...marks, pale] : marks)
       }
     }
   }
@@ -291,10 +303,13 @@ class HtmlReader {
     marks: readonly InlineMark[],
   ): void {
     this.#addresses.add(src)
-    const props = this.#links.picture(src)
     const isLinked = marks.some(({ type }) => type === "link")
+    const isBadge = badge.test(src)
+    const props = isBadge ? null : this.#links.picture(src)
+    const name = alt || nameOfFile(src)
     // If the picture was a link, its text stays as one.
-    if (isLinked) this.#addText(line, alt || nameOfFile(src), marks)
+    if (isLinked) this.#addText(line, name, marks)
+    else if (isBadge) this.#addText(line, name, [...marks, { type: "link", attrs: { href: src } }])
     else if (!props) this.#addText(line, `![${alt}](${src})`, marks)
     if (props) {
       const caption = /^\d+$/.test(width) ? `${alt}|${width}` : alt
@@ -382,7 +397,8 @@ class HtmlReader {
           })
         } else add(this.#readBlock(node, blocks))
       } else if (remark) {
-        add([{ kind: "code", content: textToContent(remark), props: { lang: "html" } }])
+        const content = linesToContent(remark).map(part => withMarks(part, [pale]))
+        add([{ content: tidy(content) }])
       } else this.#addAll(line, [node], [])
     }
     endLine()
