@@ -62,7 +62,7 @@ test.each<[string, InlineContent, string]>([
 test("links to objects say what became of them, and are no part of other links", () => {
   const drawn = draw([wikiLink("kyoto", red, link("https://e.com")), wikiLink("gone")])
   expect(drawn.match(/<a /g)).toHaveLength(2)
-  expect(drawn).toContain('<span data-path-parent="">Places/</span>Kyoto</a>')
+  expect(drawn).toContain('<span data-path-parent="">Places/</span><span>Kyoto</span></span></a>')
   expect(drawn).toMatch(/data-wiki-link="gone"[^>]*data-class="missing"/)
 })
 

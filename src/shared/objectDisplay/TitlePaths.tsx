@@ -19,16 +19,18 @@ export const PathTitle = ({ title }: { readonly title: string }) => {
   const { parent, leaf } = splitTitleParent(title)
   if (!parent) return <>{title}</>
   return (
-    <>
-      {/* A line that is too long shortens the parent path, since people look for the name itself. */}
+    // A line that is too long shortens the parent path, since people look for the name itself.
+    <span className="in-[.truncate]:inline-flex in-[.truncate]:max-w-full in-[.truncate]:align-bottom in-[.truncate]:[text-decoration:inherit]">
       <span
         data-path-parent=""
-        className="opacity-55 in-[.truncate]:inline-block in-[.truncate]:max-w-[45%] in-[.truncate]:truncate in-[.truncate]:align-bottom"
+        className="opacity-55 in-[.truncate]:min-w-[2ch] in-[.truncate]:shrink-1000 in-[.truncate]:truncate"
       >
         {parent}
       </span>
-      {leaf}
-    </>
+      <span className="in-[.truncate]:truncate in-[.truncate]:[text-decoration:inherit]">
+        {leaf}
+      </span>
+    </span>
   )
 }
 
