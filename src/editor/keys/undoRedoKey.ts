@@ -87,7 +87,11 @@ const isOnScreen = (objectId: string): boolean =>
 const sees = ({ transaction, objectId }: UndoStep): boolean =>
   transaction ? isOnScreen(objectId) : isTextOnScreen(objectId)
 
-const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (): void => {
+interface Press {
+  readonly event: Pick<KeyboardEvent, "repeat">
+}
+
+const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (press?: Press) => {
   const caret = captureCaret(outlineStore.getState())
   const onTaken: StepTaken = (entry, before) => {
     if (entry.transaction) {
@@ -108,7 +112,7 @@ const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (): void => {
     tell(notice, parseTreeKey(key).objectId, changedBlock(change))
     resumeWriting(caret)
   }
-  step({ onTaken, sees })
+  step({ onTaken, sees, isHeld: press?.event.repeat })
 }
 
 export const undoRedo = {
@@ -118,6 +122,6 @@ export const undoRedo = {
 
 /** The step for a key, or null if it is another key. */
 export const undoRedoKey = (event: KeyboardEvent): (() => void) | null => {
-  if (matchesShortcut("undo", event)) return undoRedo.undo
-  return matchesShortcut("redo", event) ? undoRedo.redo : null
+  if (matchesShortcut("undo", event)) return () => undoRedo.undo({ event })
+  return matchesShortcut("redo", event) ? () => undoRedo.redo({ event }) : null
 }

@@ -147,6 +147,23 @@ test("whoever presses again while a step is at work means the one before it", as
   expect([text(), getState().redoStack.length]).toEqual(["1", 2])
 })
 
+test("a held key stops with its release, and before what nobody sees", async () => {
+  pushStep("away", () => "done")
+  write("1")
+  write("2")
+  let end = (_: StepAnswer) => {}
+  pushStep("slow", () => new Promise(resolve => (end = resolve)))
+  const hold = () => undo({ isHeld: true, sees: ({ objectId }) => objectId !== "away" })
+  for (let repeat = 0; repeat < 5; repeat++) hold()
+  end("done")
+  await new Promise(resolve => setTimeout(resolve))
+  expect(text()).toBe("2")
+  for (let repeat = 0; repeat < 5; repeat++) hold()
+  expect([text(), log]).toEqual(["", []])
+  undo()
+  expect(log).toEqual(["away undone"])
+})
+
 test("no step of another kind is taken in the place of one that was lost in the note in sight", () => {
   pushStep("task", () => "done")
   write("1")

@@ -34,6 +34,8 @@ interface Presser {
   readonly onTaken?: StepTaken
   /** Whether the screen shows what the step changes. */
   readonly sees?: (step: UndoStep) => boolean
+  /** Whether the key is held down. It then goes no further than what the user can watch. */
+  readonly isHeld?: boolean | undefined
 }
 
 /** Returns false when there is nothing to undo, or while a merge is running. */
@@ -97,7 +99,8 @@ let atWork: Promise<unknown> | null = null
 
 const press = (pressed: Press): boolean => {
   if (atWork) {
-    void atWork.then(() => press(pressed))
+    // The repeats of a held key would pile up, and go on after the key was released.
+    if (!pressed.by.isHeld) void atWork.then(() => press(pressed))
     return true
   }
   const { only, direction } = pressed
@@ -134,6 +137,11 @@ const takeBelow = (pressed: Press, only: UndoStep): boolean => {
 
 const takeNext = (pressed: Press, waiting: Waiting): boolean => {
   const next = stackOf(getState(), pressed.direction).findLast(step => !waiting.has(step))
+  const { isHeld, sees } = pressed.by
+  if (next && isHeld && sees?.(next) === false) {
+    lastRefusal = pressed.after ?? null
+    return true
+  }
   if (next) return isNamedFirst(pressed, next) || take(pressed, next, waiting)
   const [first] = waiting
   if (first) tell(pressed, first[0], { notNow: first[1] })
