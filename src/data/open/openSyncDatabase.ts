@@ -1,4 +1,4 @@
-import { type LockContext, type SyncStatus, SyncStreamConnectionMethod } from "@powersync/common"
+import { type LockContext, SyncStreamConnectionMethod } from "@powersync/common"
 import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { hashText } from "#shared/lib/hashText.ts"
@@ -35,7 +35,7 @@ import {
   endFirstSync,
   firstSyncReason,
   reconnectFirstSync,
-  updateFirstSync,
+  showFirstSync,
 } from "../sync/firstSync.ts"
 import { askForLostRows } from "../sync/restoredServer.ts"
 import { pendingChangeCount, syncDatabase } from "../sync/syncDatabase.ts"
@@ -74,10 +74,6 @@ export const reconnectSync = async (): Promise<void> => {
   connected = true
   await connect()
 }
-
-/** Shows the progress of the download. Returns a function that ends this. */
-const showInFirstSync = () =>
-  syncDatabase.registerListener({ statusChanged: (status: SyncStatus) => updateFirstSync(status) })
 
 /**
  * Sends all statements at once: waiting for each answer takes the page longer than the statements
@@ -127,7 +123,7 @@ const fillDatabase = async (meta: ReadonlyMap<string, string>, userId: string, f
   followFirstNotes(firstId)
   connectOnce()
   beginFirstSync(firstSyncReason(meta, userId, schemaVersion), Date.now(), { kept })
-  const stopShowing = showInFirstSync()
+  const stopShowing = showFirstSync()
   await syncDatabase.waitForFirstSync()
   await syncTemplateBodies()
   await waitForTemplateBodies()

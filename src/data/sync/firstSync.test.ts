@@ -1,12 +1,14 @@
 import type { SyncStatus } from "@powersync/common"
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 import {
   beginFirstSync,
   firstSyncOverlayPhase,
   firstSyncReason,
   firstSyncStore,
+  showFirstSync,
   updateFirstSync,
 } from "./firstSync.ts"
+import { type SyncDatabase, setDatabaseFactory } from "./syncDatabase.ts"
 
 type DownloadProgress = NonNullable<SyncStatus["downloadProgress"]>
 
@@ -48,6 +50,27 @@ test("a failed connection stays failed until there is one", () => {
   expect(failed()).toBe(true)
   status(true, false, new Error("left over from the attempt before"))
   expect(failed()).toBe(false)
+})
+
+test("a failed download reloads the page once the browser has deleted the database", async () => {
+  vi.useFakeTimers()
+  setDatabaseFactory(() => ({ registerListener: () => () => {} }) as unknown as SyncDatabase)
+  const getFileHandle = vi.fn(async () => {})
+  const reload = vi.fn()
+  vi.stubGlobal("navigator", { storage: { getDirectory: async () => ({ getFileHandle }) } })
+  vi.stubGlobal("location", { reload })
+  beginFirstSync("newDevice")
+  const stop = showFirstSync()
+  const downloadError = new Error("failed")
+  updateFirstSync({ connected: false, connecting: false, downloadError, downloadProgress: null })
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(reload, "while the file is there").not.toHaveBeenCalled()
+  getFileHandle.mockRejectedValue(new DOMException("deleted", "NotFoundError"))
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(reload).toHaveBeenCalledOnce()
+  stop()
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
 })
 
 test("a download that breaks off goes on counting where it was", () => {

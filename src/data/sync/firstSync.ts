@@ -1,6 +1,7 @@
 import type { SyncStatus } from "@powersync/common"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { type ReportTimer, reporter } from "#shared/lib/reporter.ts"
+import { databaseLoss, syncDatabase } from "./syncDatabase.ts"
 import { percentOf } from "./syncStatusView.ts"
 
 export type FirstSyncReason = "newDevice" | "otherUser" | "upgrade" | "resync" | "busy"
@@ -102,6 +103,28 @@ export const updateFirstSync = (status: ConnectionStatus): void => {
       !connected && (before.failed || Boolean(downloadError) || (before.connecting && !connecting)),
     ...(downloadProgress && countDownloaded(before, downloadProgress)),
   }))
+}
+
+const lookForFileMs = 1000
+
+/**
+ * Shows the progress of the download, and begins anew if the browser deletes the database meanwhile: to
+ * the sync client, that is a lost connection. Returns a function that ends this.
+ */
+export const showFirstSync = (): (() => void) => {
+  const stopListening = syncDatabase.registerListener({ statusChanged: updateFirstSync })
+  // Only a file that was there before counts as deleted later.
+  void databaseLoss()
+  // The download fails before the file is gone, and the sync client may say nothing after that.
+  const timer = setInterval(async () => {
+    if (!firstSyncStore.getState().failed || !(await databaseLoss())) return
+    clearInterval(timer)
+    location.reload()
+  }, lookForFileMs)
+  return () => {
+    clearInterval(timer)
+    stopListening()
+  }
 }
 
 export const reconnectFirstSync = (now = Date.now()): void => {
