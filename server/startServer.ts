@@ -80,6 +80,12 @@ const crossSiteRefusal = (request: IncomingMessage): HttpError => {
   return new HttpError({ status: 403, headers, body: `${text}\n` })
 }
 
+/**
+ * In bytes. Shorter answers are sent even if the memory is full: what was asked for is done, as the start of
+ * an import, and the client would ask for it again.
+ */
+const shortAnswer = 16 * 1024
+
 const toApp = (): Reply => redirect("/app/")
 
 /** Without a build, the sign-in page is put into this page. */
@@ -173,7 +179,8 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
     }
     const reply = await route.handle({ ...exchange, params, account })
     if (!reply?.body || exchange.response.destroyed) return reply
-    if (!room.take(Buffer.byteLength(reply.body))) throw busy(5)
+    const bytes = Buffer.byteLength(reply.body)
+    if (!room.take(bytes) && bytes > shortAnswer) throw busy(5)
     room.waits = true
     return reply
   }

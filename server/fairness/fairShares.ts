@@ -6,21 +6,28 @@
 import { Worker } from "node:worker_threads"
 import { createQueue, type Queue } from "#shared/lib/queue.ts"
 
-/** The work that waits for its break to end. */
-const waiting: (() => void)[] = []
+/** The work that waits for its break to end, by whose it is. */
+const waiting = new Map<string, (() => void)[]>()
 
 const continueNext = (): void => {
-  waiting.shift()!()
-  if (waiting.length > 0) setImmediate(continueNext)
+  const [owner, works] = waiting.entries().next().value!
+  // The owner's next work comes after one of each other owner.
+  waiting.delete(owner)
+  works.shift()!()
+  if (works.length > 0) waiting.set(owner, works)
+  if (waiting.size > 0) setImmediate(continueNext)
 }
 
 /**
  * A break in long work, in which other requests are answered. If several wait here, one goes on at a time,
- * so that together they slow down the server no more than one.
+ * so that together they slow down the server no more than one. Hundreds of works of one `owner` hold up
+ * those of others no more than one does, either.
  */
-export const nextTurn = (): Promise<void> =>
+export const nextTurn = (owner = ""): Promise<void> =>
   new Promise(resolve => {
-    if (waiting.push(resolve) === 1) setImmediate(continueNext)
+    const works = waiting.get(owner)
+    if (works) works.push(resolve)
+    else if (waiting.set(owner, [resolve]).size === 1) setImmediate(continueNext)
   })
 
 const longestStretchMs = 10

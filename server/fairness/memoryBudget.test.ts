@@ -1,5 +1,7 @@
 import { expect, test } from "vitest"
-import { createMemoryBudget } from "./memoryBudget.ts"
+import { createAccount } from "../../harness/testClient.ts"
+import { startTestServer } from "../../harness/testServer.ts"
+import { createMemoryBudget, openRoom } from "./memoryBudget.ts"
 
 test("who holds the most gives way, with the oldest work that waits for its client", () => {
   const open = createMemoryBudget(100, 60)
@@ -22,4 +24,18 @@ test("who holds the most gives way, with the oldest work that waits for its clie
   busy.room.close()
   expect(hold("newcomer", "another", 30).isTaken).toBe(true)
   expect(dropped).toEqual(["first"])
+})
+
+test("an account whose part is full still hears that its request was done", async () => {
+  const server = await startTestServer()
+  try {
+    const { id, cookie } = await createAccount(server, "Ann")
+    const full = openRoom(id, () => {})
+    for (let bytes = 2 ** 30; bytes >= 1; bytes /= 2) full.take(bytes)
+    const answer = await fetch(`${server.url}/api/auth/me`, { headers: { cookie } })
+    full.close()
+    expect(answer.status).toBe(200)
+  } finally {
+    await server.close()
+  }
 })

@@ -2,8 +2,8 @@ import { once } from "node:events"
 import { deserialize } from "bson"
 import type { Exchange, Route } from "../http/exchange.ts"
 import { readBody } from "../http/readBody.ts"
-import { failure, json } from "../http/reply.ts"
-import { roomOf } from "../http/requestRoom.ts"
+import { busy, failure, json } from "../http/reply.ts"
+import { countRequest, roomOf } from "../http/requestRoom.ts"
 import { tokenOfHeader } from "./syncService.ts"
 import { maxRequestBytes, type SyncGrant } from "./syncStream.ts"
 
@@ -48,6 +48,8 @@ export const syncRoutes: readonly Route[] = [
       const body = (await readBody(request, maxRequestBytes)).toString()
       // From here on, the stream is counted for its account.
       roomOf(request).close()
+      const room = countRequest(request, response, grant.userId)
+      room.waits = true
       const abort = new AbortController()
       response.on("close", () => abort.abort())
       const asBson = request.headers.accept?.includes(bsonStream) ?? false
@@ -62,9 +64,13 @@ export const syncRoutes: readonly Route[] = [
       })
       for await (const line of lines) {
         const chunk = asBson ? line : `${JSON.stringify(deserialize(line))}\n`
+        // The text and the connection's copy of it, beside the line itself.
+        const copies = 2 * chunk.length
+        if (!room.take(copies)) throw busy(30)
         if (!response.write(chunk) && !abort.signal.aborted) {
           await once(response, "drain", { signal: abort.signal }).catch(() => {})
         }
+        room.leave(copies)
         if (abort.signal.aborted) break
       }
       response.end()

@@ -150,7 +150,7 @@ async function* counted(
       yield line
       room.leave(line.length)
       // Each line is read in one go, and many streams can go on at the same moment.
-      await nextTurn()
+      await nextTurn(userId)
     }
   } finally {
     room.close()

@@ -221,7 +221,7 @@ export async function* syncLines(
 ): AsyncGenerator<Buffer, void, undefined> {
   const { store, ops, changes, writeCheckpoints, keepAliveMs } = sources
   // After a restart all devices connect at once, each with hundreds of notes.
-  await nextTurn()
+  await nextTurn(userId)
   const line = (document: object) => Buffer.from(serialize(document))
   const spaces = spacesOfUser(store, userId)
   const followed = followedBuckets(sources, request, spaces, userId)
