@@ -1,26 +1,36 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
-import { createNote, line, openOn, settle, shows, topBlocks, write } from "./openNotes.ts"
+import { pause } from "#shared/lib/pause.ts"
+import { createNote, line, linesOf, openOn, settle, shows, topBlocks, write } from "./openNotes.ts"
 import { createAccount, openClient, type TestClient } from "./testClient.ts"
 import { startPage } from "./testDevices.ts"
 import { startTestServer, type TestServer } from "./testServer.ts"
+import { waitUntil } from "./waitUntil.ts"
 
 let server: TestServer
 const clients: TestClient[] = []
+/** Uploads wait for this. */
+let uploads = Promise.resolve()
 
 beforeEach(async () => {
-  server = await startTestServer()
+  server = await startTestServer({
+    intercept: async ({ url }, next) => {
+      if (url === "/api/sync/upload") await uploads
+      return next()
+    },
+  })
 })
 afterEach(async () => {
   await Promise.all(clients.splice(0).map(client => client.close()))
   await server.close()
 })
 
+const open = async (client: TestClient) => {
+  clients.push(client)
+  await startPage(client)
+  return client
+}
+
 test("the copy of a browser profile is another device, so that neither replaces the other's words", async () => {
-  const open = async (client: TestClient) => {
-    clients.push(client)
-    await startPage(client)
-    return client
-  }
   const account = await createAccount(server, "Ada")
   const first = await open(await openClient(server, account))
   const note = await createNote(first, "Plan", line("one"), line("two"))
@@ -54,4 +64,38 @@ test("the copy of a browser profile is another device, so that neither replaces 
   await shows(copy, note, "first of all", "two")
   const devices = server.store!.db.prepare("SELECT client_id FROM devices").all()
   expect(devices).toHaveLength(2)
+}, 60_000)
+
+test("words stay in a line that arrives from the copy while they wait for their upload", async () => {
+  const first = await open(await openClient(server, await createAccount(server, "Ben")))
+  first.goOffline()
+  await createNote(first, "Waiting")
+  const day = await first.data.ensureDailyNote("2031-05-05")
+  await first.data.openNote(day)
+  const [lineId = ""] = topBlocks(first, day)
+  write(first, day, lineId, "call")
+  await first.data.flushSaves()
+  first.kill()
+  const copy = await open(await first.copy())
+  await settle(copy)
+
+  const offline = await open(await first.reopen({ isOffline: true }))
+  await offline.data.openNote(day)
+  write(offline, day, lineId, "call Tom")
+  await offline.data.flushSaves()
+  offline.kill()
+  let free = () => {}
+  uploads = new Promise(resolve => (free = resolve))
+  const laptop = await open(await offline.reopen())
+  laptop.data.startRemoteRefresh()
+  laptop.data.watchHeldRefresh()
+  await laptop.data.openNote(day)
+  await waitUntil(() => laptop.data.bodyStreamHasSynced(day), "the copy's line")
+  await pause(500)
+  expect(linesOf(laptop, day)).toEqual(["call Tom"])
+  write(laptop, day, lineId, "call Tom and Ann")
+  await laptop.data.flushSaves()
+  free()
+  await openOn([copy], day)
+  for (const client of [laptop, copy]) await shows(client, day, "call Tom and Ann")
 }, 60_000)

@@ -244,11 +244,20 @@ interface RawTableStatements {
   clear: string
 }
 
+/**
+ * The first text of a note can arrive while changes wait for their upload. Rows with such changes keep them:
+ * otherwise somebody would write on in the server's text, and the server would take this for an edit of the
+ * words that it gets from the queue. The sync client writes these rows again after the uploads.
+ */
+const isSettled = (table: string) => `NOT EXISTS (SELECT 1 FROM ps_crud) OR NOT EXISTS (
+        SELECT 1 FROM ps_updated_rows WHERE row_type = '${table}' AND row_id = excluded.id)`
+
 const statementsFor = (table: string, { columns }: SyncedTableSpec): RawTableStatements => ({
   put: {
     // An upsert: REPLACE would fire the delete triggers and lose the local columns.
     sql: `INSERT INTO ${table} (id, ${columns.join(", ")}) VALUES (?${", ?".repeat(columns.length)})
-      ON CONFLICT (id) DO UPDATE SET ${columns.map(name => `${name} = excluded.${name}`).join(", ")}`,
+      ON CONFLICT (id) DO UPDATE SET ${columns.map(name => `${name} = excluded.${name}`).join(", ")}
+      WHERE ${isSettled(table)}`,
     params: ["Id", ...columns.map(name => ({ Column: name }))],
   },
   delete: { sql: `DELETE FROM ${table} WHERE id = ?`, params: ["Id"] },
