@@ -115,7 +115,7 @@ test("a bad row is refused by itself", async () => {
     ])
     await tx.execute(`${insert} VALUES ('RootNote', 'foreign', 'another-space', 'x', '{}')`)
     await tx.execute(`INSERT INTO powersync_crud (op, id, type, data) VALUES
-      ('PUT', 'no-table', 'nothing', '{}'), ('PATCH', 'no-column', 'objects', '{"stolen":1}')`)
+      ('PUT', 'no-table', 'nothing', '{}'), ('PATCH', 'servers-own', 'objects', '{"purged_at":""}')`)
     await tx.execute(`${insert} VALUES ('RootNote', 'good', ?, 'Good', '{}')`, [
       a.data.currentSpaceId(),
     ])
@@ -133,7 +133,7 @@ test("a bad row is refused by itself", async () => {
     )
     return rows.length >= 4 && rows.map(row => row.row_id).sort()
   }, "the refused rows")
-  expect(refused).toEqual(["foreign", "no-column", "no-table", "not-json"])
+  expect(refused).toEqual(["foreign", "no-table", "not-json", "servers-own"])
   expect(await readNote(b, "foreign")).toBeNull()
 })
 
