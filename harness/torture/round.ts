@@ -186,7 +186,12 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
       ...(await missingFiles(store, users, lostFiles)),
       ...brokenTrees(users),
       ...unrecordedRefusals(store, refusals),
-      ...ownConflicts(store),
+      ...ownConflicts(store).map(fault => {
+        const accounts = wordsIn(fault).map(
+          word => `${lives.account(word)}\n${serverAccount(store, word)}`,
+        )
+        return [fault, ...accounts].join("\n")
+      }),
       ...dugUpWords(store, lives).map(
         word =>
           `${word} came back after a crash. ${lives.account(word)}\n${serverAccount(store, word)}`,
