@@ -297,3 +297,26 @@ test("words that wait for their upload stay on the device while it fetches the n
     ]),
   ).toEqual([{ text: "two or three" }])
 }, 60_000)
+
+test("a line that the backup has with later words is no conflict with what its device sent before", async () => {
+  const { laptop, phone } = await openBoth()
+  const note = await sharePlan(laptop, phone, "one")
+  await hasAllBack(laptop)
+  // Uploads are answered, but don't come back.
+  laptop.network.muteSockets()
+  const [one = ""] = topBlocks(laptop, note)
+  const insert = { type: "insertAfter", afterId: one, blocks: [line("boat")] } as const
+  laptop.data.dispatch(insert, undefined, { objectId: note })
+  await settle(laptop)
+  const [, boat = ""] = topBlocks(laptop, note)
+  write(laptop, note, boat, "boat and")
+  await settle(laptop)
+  const restore = await server.backUp()
+  write(laptop, note, boat, "boat and sails")
+  await settle(laptop)
+  await restore()
+  laptop.network.restore()
+  await hasAllBack(laptop)
+  expect(linesOnServer(note)).toEqual(["one", "boat and sails"])
+  expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
+}, 60_000)

@@ -150,10 +150,11 @@ export const writerOf = (clientId: string, txId = 0): string =>
  */
 const valuesBefore = (
   table: SyncedTable,
+  restoredFrom: number,
 ) => `SELECT id, json_group_object(name, old) AS earlier FROM (
     SELECT data ->> 'id' AS id, columns.key AS name, columns.value AS old, min(place) FROM (
       SELECT id AS place, data FROM ${uploadQueueTable}
-      UNION ALL SELECT id - ${2 ** 50}, data FROM ${uploadedTable}
+      UNION ALL SELECT id - ${2 ** 50}, data FROM ${uploadedTable} WHERE op > ${restoredFrom}
     ), json_each(data, '$.data.__before') AS columns
     WHERE data ->> 'type' = '${table}' AND data ->> 'op' = 'PATCH' GROUP BY 1, 2
   ) GROUP BY id`
@@ -169,11 +170,11 @@ const neededTables: readonly SyncedTable[] = ["objects", "blocks", "object_class
  * note or downloading it anew at this moment, or it has yet to send its changes before it deletes
  * what others have deleted.
  */
-const leavingRows = (table: SyncedTable) => `SELECT ${table}.id, json_patch(
+const leavingRows = (table: SyncedTable, restoredFrom: number) => `SELECT ${table}.id, json_patch(
     json_object(${syncedTables[table].columns.map(name => `'${name}', ${name}`).join(", ")}),
     ifnull(earlier, '{}')
   )
-  FROM ${table} LEFT JOIN (${valuesBefore(table)}) AS changed ON changed.id = ${table}.id
+  FROM ${table} LEFT JOIN (${valuesBefore(table, restoredFrom)}) AS changed ON changed.id = ${table}.id
   WHERE NOT EXISTS (
     SELECT 1 FROM ps_oplog WHERE row_type = '${table}' AND row_id = ${table}.id
   ) AND ${table}.id NOT IN (
@@ -192,7 +193,7 @@ const queueReceived = (
   return `INSERT INTO powersync_crud (op, id, type, data)
     SELECT 'PUT', row_id, '${table}', json_object(${members.join(", ")}) FROM (
       SELECT row_id, data FROM ps_oplog WHERE row_type = '${table}' AND op_id > ${restoredFrom}
-      ${neededTables.includes(table) ? `UNION ALL ${leavingRows(table)}` : ""}
+      ${neededTables.includes(table) ? `UNION ALL ${leavingRows(table, restoredFrom)}` : ""}
     )`
 }
 
@@ -230,15 +231,18 @@ const queueDeletions = (restoredFrom: number) => [
   `DELETE FROM local_deletions WHERE op > ${restoredFrom}`,
 ]
 
-/** Queues the accepted changes again, as they were sent at first. */
-const queueUploaded = [
+/**
+ * Queues the accepted changes again, as they were sent at first. Those that the backup has stay out: it can
+ * also have what was written after them, and they would pass for somebody else's.
+ */
+const queueUploaded = (restoredFrom: number) => [
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
-  SELECT -2 * abs(tx_id), data FROM ${uploadedTable} ORDER BY id`,
+  SELECT -2 * abs(tx_id), data FROM ${uploadedTable} WHERE op > ${restoredFrom} ORDER BY id`,
   ...["atomic", "quiet"].map(
     mark => `INSERT OR IGNORE INTO local_${mark}_tx (tx_id)
-    SELECT -2 * abs(tx_id) FROM ${uploadedTable} WHERE ${mark}`,
+    SELECT -2 * abs(tx_id) FROM ${uploadedTable} WHERE ${mark} AND op > ${restoredFrom}`,
   ),
-  `DELETE FROM ${uploadedTable}`,
+  `DELETE FROM ${uploadedTable} WHERE op > ${restoredFrom}`,
 ]
 
 /**
@@ -268,7 +272,7 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
     for (const statement of [...queueReturned, ...received]) await tx.execute(statement)
     // In one transaction, however large: a line can't stand without the line above it.
     await tx.execute(`UPDATE ${uploadQueueTable} SET tx_id = ${receivedTx} WHERE id > ?`, [waiting])
-    for (const statement of [...queueDeletions(restoredFrom), ...queueUploaded]) {
+    for (const statement of [...queueDeletions(restoredFrom), ...queueUploaded(restoredFrom)]) {
       await tx.execute(statement)
     }
     // The changes that were waiting build on the restored rows, so they move behind them.
