@@ -31,8 +31,11 @@ const press = async (...keys: readonly string[]) => {
 
 const rows = () => playground.page.locator("[data-suggest] [role=option]").allInnerTexts()
 
-const highlighted = () =>
-  playground.page.locator("[data-suggest] [aria-selected=true]").allInnerTexts()
+const highlighted = async () => {
+  const rows = playground.page.locator("[data-suggest] [aria-selected=true]")
+  // The folder of a title is a box of its own.
+  return (await rows.allInnerTexts()).map(text => text.replace("/\n", "/"))
+}
 
 /** The text of the first block, with the titles of linked objects. */
 const written = async (): Promise<string> => {

@@ -180,7 +180,8 @@ const learnId = async (expected: Coming): Promise<void> => {
     expected.page = expected.note.id ? await expected.note.id() : expected.note.idNow()
     if (coming === expected) arrive()
   } catch {
-    // The code that makes the note reports the error.
+    // The code that makes the note reports the error, and leads to a page that takes the text.
+    expected.page = null
   }
 }
 
