@@ -1,6 +1,6 @@
 /** A board with a column for each group. Cards can be dragged to other columns. */
 import { Ellipsis } from "lucide-react"
-import { type DragEvent, memo, useLayoutEffect, useRef, useState } from "react"
+import { type DragEvent, memo, useDeferredValue, useLayoutEffect, useRef, useState } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import type { TitleAnswer } from "#data/objects/byTitle.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
@@ -15,7 +15,6 @@ import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { useDropMark } from "#shared/controls/useDragReorder.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { CardChips } from "#shared/objectDisplay/LinkedObjects.tsx"
-import { LongList, useIsDrawn } from "#tasks/rows/LongList.tsx"
 import { listScroller, useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import type { ViewGroup } from "../views/viewGroups.ts"
 import { GroupName, groupWords, NewItemField } from "./GroupHeader.tsx"
@@ -24,7 +23,7 @@ import "./layouts.css"
 
 const cardType = "application/x-plenkos-card"
 const cardPitch = 92
-/** About as many columns as fit on a screen. The others are drawn when they come near. */
+/** About as many columns as fit on a screen. The cards of the others follow a moment later. */
 const columnsOnScreen = 4
 
 /**
@@ -182,14 +181,22 @@ const ColumnCards = ({ group: { objects }, groups, board }: CardsProps) => {
 interface BoardColumnProps extends BoardProps {
   readonly group: ViewGroup
   readonly groups: readonly ViewGroup[]
+  readonly isInSight: boolean
   readonly adding: boolean
   readonly onAdding: (isOpen: boolean) => void
 }
 
-const BoardColumn = ({ group, groups, adding, onAdding, ...board }: BoardColumnProps) => {
+const BoardColumn = ({
+  group,
+  groups,
+  isInSight,
+  adding,
+  onAdding,
+  ...board
+}: BoardColumnProps) => {
   const { objects, key } = group
   const { isMarked, setMarked, onDragLeave } = useDropMark()
-  const { isDrawn, place } = useIsDrawn()
+  const isLater = useDeferredValue(true, false)
   useLanguage()
   const accepts = ({ dataTransfer }: DragEvent) =>
     board.draggable &&
@@ -226,10 +233,10 @@ const BoardColumn = ({ group, groups, adding, onAdding, ...board }: BoardColumnP
           </span>
         </h3>
         <div className="board-cards" {...listScroller}>
-          {isDrawn ? (
+          {isInSight || isLater ? (
             <ColumnCards group={group} groups={groups} board={board} />
           ) : (
-            <div ref={place} style={{ height: objects.length * cardPitch }} />
+            <div style={{ height: objects.length * cardPitch }} />
           )}
         </div>
         {board.canCreate(group) ? (
@@ -261,18 +268,17 @@ export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
   useLayoutEffect(() => markOverflow(columns.current), [])
   return (
     <div ref={columns} data-board="" className="fade-ends flex gap-2.5 overflow-x-auto pb-3">
-      <LongList first={columnsOnScreen}>
-        {groups.map(group => (
-          <BoardColumn
-            key={group.key}
-            group={group}
-            groups={groups}
-            adding={adding === group.key}
-            onAdding={isOpen => setAdding(isOpen ? group.key : null)}
-            {...board}
-          />
-        ))}
-      </LongList>
+      {groups.map((group, at) => (
+        <BoardColumn
+          key={group.key}
+          group={group}
+          groups={groups}
+          isInSight={at < columnsOnScreen}
+          adding={adding === group.key}
+          onAdding={isOpen => setAdding(isOpen ? group.key : null)}
+          {...board}
+        />
+      ))}
     </div>
   )
 }

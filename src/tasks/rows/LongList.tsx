@@ -1,6 +1,5 @@
 /**
- * Draws only the visible parts of long lists and wide boards. The others are only sketched, which keeps
- * their place.
+ * Draws only the visible parts of long lists. The others are only sketched, which keeps their place.
  */
 import {
   type CSSProperties,
@@ -21,15 +20,9 @@ const rowsOnScreen = () => Math.ceil(innerHeight / rowShare)
 
 const Budget = createContext<{ remaining: number } | null>(null)
 
-interface LongListProps {
-  /** How many parts are drawn at once. */
-  readonly first?: number
-  readonly children: ReactNode
-}
-
 /** Wrap a list in this. Outside of it, every row is drawn at once. */
-export const LongList = ({ first = rowsOnScreen(), children }: LongListProps) => {
-  const [budget] = useState(() => ({ remaining: first }))
+export const LongList = ({ children }: { readonly children: ReactNode }) => {
+  const [budget] = useState(() => ({ remaining: rowsOnScreen() }))
   return <Budget value={budget}>{children}</Budget>
 }
 
