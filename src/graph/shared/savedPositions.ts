@@ -26,7 +26,7 @@ const graphPositionStores = {
   "3d": storedText(`${key}:3d`),
 } as const satisfies Readonly<Record<GraphLayout, unknown>>
 
-/** The keys of older versions for the brain layout. The second one was written but never read. */
+/** The keys of the brain layout before 24 December 2026. The second one was written but never read. */
 const legacyBrainStores = [storedText(`${key}:brain1`), storedText(`${key}:brain2`)] as const
 
 const version = 4
