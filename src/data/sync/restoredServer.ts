@@ -95,12 +95,12 @@ export const keepUploaded = async (
  * can tell what it has lost.
  */
 export const lastOpToTell = async (database: SyncDatabase): Promise<string> => {
-  const { told } = await database.get<{ told: string }>(
+  const { lastKnown } = await database.get<{ lastKnown: string }>(
     `SELECT max((SELECT coalesce(max(last_op), 0) FROM ps_buckets),
       (SELECT coalesce(max(op), 0) FROM ${uploadedTable}))
-      || coalesce('.' || (SELECT starts FROM local_server), '') AS told`,
+      || coalesce('.' || (SELECT starts FROM local_server), '') AS lastKnown`,
   )
-  return told
+  return lastKnown
 }
 
 /** The rows of `rejected_changes` are written by the server itself, so they aren't sent back. */
