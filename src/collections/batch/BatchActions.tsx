@@ -33,7 +33,7 @@ interface FloatingActionBarProps {
 }
 
 /** Messages take about this much room at the lower edge of the window, in pixels. */
-const toastRoom = 96
+const toastRoom = 136
 
 /**
  * Messages, such as that of the last action, stand above the bar. Behind a short list the bar may stand so
