@@ -1,4 +1,5 @@
 /** Reads HTML as blocks: paragraphs, lists, tables and pictures, with their links. */
+
 import { parseDocument } from "htmlparser2"
 import { anchorOf } from "#exchange/markdown/anchors.ts"
 import { withoutCountlessRuns } from "#exchange/markdown/drawingLimits.ts"
@@ -6,6 +7,7 @@ import { withMarks } from "#exchange/markdown/markRuns.ts"
 import { linkifyText, openableHref } from "#exchange/markdown/textScanners.ts"
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import type { BlockKind } from "#model/blocks/blockKinds.ts"
+import { headingKinds } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import {
   contentPlainText,
@@ -16,7 +18,7 @@ import {
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
 import { tableText } from "#model/kinds/table.ts"
-import { headingKinds, isBlockElement, markOf } from "./htmlElements.ts"
+import { isBlockElement, markOf } from "./htmlElements.ts"
 
 type HtmlNode = ReturnType<typeof parseDocument>["children"][number]
 type HtmlElement = Extract<HtmlNode, { readonly attribs: object }>

@@ -1,5 +1,6 @@
 /** The elements of HTML that stand in notes, and what becomes of them. */
-import type { BlockKind } from "#model/blocks/blockKinds.ts"
+
+import { headingKinds } from "#model/blocks/blockKinds.ts"
 import type { InlineMark } from "#model/content/inlineContent.ts"
 
 const wordsOf = (names: string): readonly string[] => names.split(" ")
@@ -18,15 +19,6 @@ const marks: Readonly<Record<string, InlineMark>> = Object.fromEntries(
 )
 
 export const markOf = (name: string): InlineMark | undefined => marks[name]
-
-export const headingKinds: Readonly<Record<string, BlockKind>> = {
-  h1: "h1",
-  h2: "h2",
-  h3: "h3",
-  h4: "h4",
-  h5: "h4",
-  h6: "h4",
-}
 
 /** Elements that hold other blocks, without being one themselves. */
 const containers = new Set(

@@ -3,7 +3,7 @@
 import type { Schema } from "prosemirror-model"
 import { normalizeLineEnds } from "#exchange/markdown/textScanners.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
-import { type BlockKind, kindHolds } from "#model/blocks/blockKinds.ts"
+import { type BlockKind, headingKinds, kindHolds } from "#model/blocks/blockKinds.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { textToContent } from "#model/content/contentText.ts"
@@ -98,12 +98,7 @@ const groupTags = new Set("div section article li p".split(" "))
 const textTags = new Set("a strong em i u s del strike mark code".split(" "))
 
 const kindByTag: Readonly<Record<string, BlockKind>> = {
-  h1: "h1",
-  h2: "h2",
-  h3: "h3",
-  h4: "h4",
-  h5: "h4",
-  h6: "h4",
+  ...headingKinds,
   blockquote: "quote",
 }
 

@@ -230,3 +230,13 @@ export const isUnitKind = (kind: string | null | undefined): boolean =>
 
 export const isLinkDisplayKind = (kind: string | null | undefined): boolean =>
   kindCaps(kind).linkDisplay
+
+/** The kinds for the headings of HTML, which has two more levels. */
+export const headingKinds: Readonly<Record<string, BlockKind>> = {
+  h1: "h1",
+  h2: "h2",
+  h3: "h3",
+  h4: "h4",
+  h5: "h4",
+  h6: "h4",
+}
