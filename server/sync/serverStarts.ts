@@ -58,7 +58,7 @@ const readKnown = (known: string) => {
 
 /** The last operation before the runs of the device and of this server part. */
 const lastTogether = (store: Store, known: readonly ServerStart[]): number => {
-  // An older device doesn't name any runs.
+  // Pages of builds before 30 December 2026 don't name any runs.
   if (known.length === 0) return Number.POSITIVE_INFINITY
   const starts = startsOf(store)
   const placeOf = ({ id }: ServerStart) => starts.findIndex(start => start.id === id)

@@ -89,7 +89,7 @@ export const searchBlocks = async ({
   rows: hitsOf(await readEndpoint("search", { query, limit }, signal)),
 })
 
-/** How many hits a note has, and how close the best one is. Earlier servers don't say the latter. */
+/** How many hits a note has, and how close the best one is. Servers before 2027 don't say the latter. */
 export interface HitCount {
   readonly object_id: string
   readonly n: number

@@ -28,7 +28,7 @@ export const builtinClassIds: readonly BuiltinClassId[] = Object.values(classIds
 export const isBuiltinClassId = (id: string): id is BuiltinClassId =>
   (builtinClassIds as readonly string[]).includes(id)
 
-/** Earlier versions had one class per kind of period; their ids are read as the period class. */
+/** Notes and links from before 22 December 2026 can have these classes in place of the period class. */
 export const legacyPeriodClassIds = {
   week: "7a1c5e90-2b4d-4f63-a8e1-0c9d3b5f7a41",
   month: "8b2d6fa1-3c5e-4a74-b9f2-1dae4c6a8b52",

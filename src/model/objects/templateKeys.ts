@@ -33,7 +33,7 @@ export const isBlockTemplate = (
 ): boolean =>
   object.objectClassId === classIds.template && object.properties.templateFor === "block"
 
-/** The headings that parts began with in earlier versions. */
+/** The headings that parts began with before 22 December 2026. */
 export const partTemplates: Readonly<Record<"agency" | "reference", readonly BlockSpec[]>> = {
   agency: [
     headingSpec("h2", "概念层：概念性理解"),

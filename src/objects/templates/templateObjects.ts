@@ -70,7 +70,7 @@ export const withTemplateIds = (
     specs,
   )
 
-/** The headings with which notes began in earlier versions. They count as an untouched template. */
+/** The headings that notes began with before 24 December 2026. They count as an untouched template. */
 export const starterNotesBody: readonly BlockSpec[] = ["why", "what", "how", "how good"].map(
   (word, index) => headingSpec("h2", `${index + 1}\u{fe0f}\u{20e3} ${word}`),
 )

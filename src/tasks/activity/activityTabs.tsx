@@ -54,7 +54,7 @@ export const relatedTasksTab = ({ objectId, objects }: TabNote): TabView => {
   }
 }
 
-/** The period of a note. Notes of earlier versions have it only in their title. */
+/** The period of a note. Notes from before 22 December 2026 have it only in their title. */
 const periodOf = (note: ObjectRecord | undefined) => {
   if (note?.objectClassId !== classIds.period) return null
   const { period } = note.properties

@@ -50,7 +50,7 @@ const parseObjectPath = (path: string): InternalLink | null => {
   }
 }
 
-/** Reads links of earlier versions, which people still have in their notes. */
+/** Reads links of versions before 22 December 2026, which people still have in their notes. */
 const parseLegacyAppLink = ({ host, searchParams }: URL): InternalLink | null => {
   const objectId = searchParams.get("id") ?? ""
   const isLink = host === "open" && searchParams.size === 1 && uuidPattern.test(objectId)

@@ -67,8 +67,8 @@ export const journalNotes = ({
 const periodTitle = /^(?:[wMQ]\d{4}|\d{4})$/
 
 /**
- * The period that a note belongs to. In earlier versions the notes of periods were ordinary notes
- * with the period as their title.
+ * The period that a note belongs to. Before 22 December 2026, the notes of periods were ordinary notes with
+ * the period as their title.
  */
 const periodOfNote = (object: ObjectRecord | undefined): string | null => {
   if (!object || !isLive(object)) return null

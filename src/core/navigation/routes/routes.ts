@@ -9,7 +9,7 @@ const splitHref = (href: string): { path: string; query: string | null } => {
   return at < 0 ? { path: href, query: null } : { path: href.slice(0, at), query: href.slice(at) }
 }
 
-/** Reads a value of the query. Earlier versions put texts in quotes that could be taken for a number. */
+/** Reads a value of the query. Before 22 December 2026, texts that look like numbers were in quotes. */
 const readValue = (written: string): string => {
   const parsed = written.startsWith('"') ? parseJsonText(written) : null
   return typeof parsed === "string" ? parsed : written
@@ -149,7 +149,7 @@ export const parseNotesSearch = (search: RouteSearch): NotesSearch => {
 
 const legacyPeriodClasses: readonly string[] = Object.values(legacyPeriodClassIds)
 
-/** Reads links of earlier versions, which had other parameters and a class for each kind of period. */
+/** Reads links from before 22 December 2026, with other parameters and a class per kind of period. */
 export const legacyObjectsSearch = (search: RouteSearch): NotesSearch => {
   const { type, q } = parseNotesSearch({ type: search.type, q: search.q })
   const isPeriod = type !== undefined && legacyPeriodClasses.includes(type)

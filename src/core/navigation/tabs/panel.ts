@@ -73,7 +73,7 @@ const parsePanelTab = (stored: unknown): PanelTabRecord | null => {
 }
 
 /**
- * Reads the stored state. Earlier versions stored the width in pixels, which
+ * Reads the stored state. Versions before 22 December 2026 stored the width in pixels, which
  * `totalWidth` turns into a share.
  */
 export const parsePanelState = (stored: unknown, totalWidth: number): PanelState => {

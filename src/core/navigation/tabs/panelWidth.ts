@@ -54,7 +54,7 @@ export const evenOrDefaultRatio = (ratio: number, total: number): number => {
   return Math.abs(ratio - even) * total < 2 ? defaultRatio(total) : even
 }
 
-/** Reads a stored share. Earlier versions stored the width in pixels. */
+/** Reads a stored share. Versions before 22 December 2026 stored the width in pixels. */
 export const storedPanelRatio = (
   stored: { readonly ratio?: unknown; readonly width?: unknown },
   total: number,
