@@ -28,7 +28,7 @@ import { rememberIdleEnter } from "../keys/nextLineKeys.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
 import { type LinkPasteMenu, linkPasteMenuState } from "../menus/suggestState.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
-import { pressKey } from "../surface/typedKeys.ts"
+import { pressKey } from "../typedAhead/typedKeys.ts"
 
 const { getState, setState } = linkPasteMenuState
 

@@ -7,7 +7,7 @@
  * 2. Once its pane shows the note, the caret goes into the line (`arrive`), at the end of the text into an
  *    empty or a new one (`endOfText.ts`).
  * 3. The editor takes the focus and what was held (`focusWithHeldText`), and handles it like keys and pastes
- *    of this moment.
+ *    of this moment (`typedKeys.ts`).
  * 4. If the caret can't come, since the user has gone elsewhere or closes the page, the text is written into
  *    the note without it (`typedText.ts`).
  */

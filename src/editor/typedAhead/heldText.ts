@@ -6,7 +6,7 @@
 import type { EditorView } from "prosemirror-view"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { makeHiddenField } from "#shared/lib/hiddenField.ts"
-import { pasteData, typeText } from "../surface/typedKeys.ts"
+import { pasteData, typeText } from "./typedKeys.ts"
 
 export interface HeldText {
   readonly text: string
