@@ -1,7 +1,7 @@
 /**
- * Three kinds of settings: `devicePref` for what belongs to this screen or browser, `accountPref` for
- * one small choice that follows the user, and `sharedSetting` for lists and tables, in which each
- * device may change another entry.
+ * Three kinds of settings: `devicePref` for what belongs to this screen or browser, `accountPref` for one
+ * small choice that follows the user (by `prefSync.ts`), and `sharedSetting` for lists and tables, in which
+ * each device may change another entry (by `settingRows.ts`).
  */
 import { createStateStore, type StateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
