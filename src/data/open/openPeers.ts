@@ -4,6 +4,7 @@
  */
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
+import { pageId } from "#shared/lib/pageId.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { safeLocalStorage, safeSessionStorage, storedJson } from "../prefs/localValues.ts"
 import { type OpenStageSnapshot, openStageSnapshot, openStagesDone } from "./openStages.ts"
@@ -25,9 +26,6 @@ interface OpenPeers {
 export interface OpenDiagnostics extends OpenStageSnapshot, OpenPeers, OpenCounts {
   readonly hidden: boolean
 }
-
-/** Tells this page from those in other tabs. */
-const pageId = Math.random().toString(36).slice(2) + Date.now().toString(36)
 
 export const isPageHidden = (): boolean =>
   typeof document !== "undefined" && document.visibilityState === "hidden"
