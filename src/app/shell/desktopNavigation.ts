@@ -14,15 +14,16 @@ import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts
 import { drawRow } from "#outline/pane/drawnRows.ts"
 import { rowElement } from "#outline/selection/rowElements.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { uuidPattern } from "#shared/lib/uuidPattern.ts"
 
 type DesktopNavigateRequest =
   | { readonly kind: "today" | "capture" }
   | { readonly kind: "open"; readonly id: string; readonly blockId: string | null }
 
-const uuid = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
+const idAlone = new RegExp(`^${uuidPattern}$`)
 
 const readId = (value: unknown): string | null =>
-  typeof value === "string" && uuid.test(value) ? value.toLowerCase() : null
+  typeof value === "string" && idAlone.test(value) ? value.toLowerCase() : null
 
 /** Null if the value isn't a valid request. */
 const readRequest = (value: unknown): DesktopNavigateRequest | null => {

@@ -1,9 +1,10 @@
+import { uuidPattern } from "#shared/lib/uuidPattern.ts"
+
 /** The address of a note, or of a block in it, that opens the application from everywhere. */
 export const appLink = (objectId: string, blockId?: string | null): string =>
   `morvi-os://o/${objectId}${blockId ? `/b/${blockId}` : ""}`
 
-const uuid = "[\\da-f]{8}(?:-[\\da-f]{4}){3}-[\\da-f]{12}"
-const blockLink = new RegExp(`^morvi-os://o/(${uuid})/b/(${uuid})$`, "i")
+const blockLink = new RegExp(`^morvi-os://o/(${uuidPattern})/b/(${uuidPattern})$`, "i")
 
 /** The note and block to which such an address leads. */
 export const readAppLink = (href: string) => {

@@ -3,6 +3,7 @@
  * opening the desktop application.
  */
 import { deployment } from "#shared/lib/buildInfo.ts"
+import { uuidPattern } from "#shared/lib/uuidPattern.ts"
 
 export const objectPath = (objectId: string, blockId?: string | null): string =>
   blockId ? `/o/${objectId}/b/${blockId}` : `/o/${objectId}`
@@ -36,9 +37,8 @@ export interface InternalLink {
   readonly zoom?: boolean
 }
 
-const uuid = "[\\da-fA-F]{8}(?:-[\\da-fA-F]{4}){3}-[\\da-fA-F]{12}"
-const uuidPattern = new RegExp(`^${uuid}$`)
-const objectPathPattern = new RegExp(`^/o/(${uuid})(?:/([bz])/(${uuid}))?/?$`)
+const idAlone = new RegExp(`^${uuidPattern}$`)
+const objectPathPattern = new RegExp(`^/o/(${uuidPattern})(?:/([bz])/(${uuidPattern}))?/?$`)
 
 const parseObjectPath = (path: string): InternalLink | null => {
   const [, objectId, step, blockId] = objectPathPattern.exec(path) ?? []
@@ -53,7 +53,7 @@ const parseObjectPath = (path: string): InternalLink | null => {
 /** Reads links of versions before 22 December 2026, which people still have in their notes. */
 const parseLegacyAppLink = ({ host, searchParams }: URL): InternalLink | null => {
   const objectId = searchParams.get("id") ?? ""
-  const isLink = host === "open" && searchParams.size === 1 && uuidPattern.test(objectId)
+  const isLink = host === "open" && searchParams.size === 1 && idAlone.test(objectId)
   return isLink ? { objectId: objectId.toLowerCase() } : null
 }
 
