@@ -1,11 +1,11 @@
 import { useEffect } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { heldAlpha } from "../layout/layoutMessages.ts"
-import type { GraphPalette } from "../shared/graphPalette.ts"
 import { type FrameTime, GraphScene } from "../shared/graphScene.ts"
 import { type ScreenPoint, usualSlack } from "../shared/graphTaps.ts"
 import { faintestTitle, showAllLocalLabels, titleClarity } from "../shared/labelPlacement.ts"
 import { packPlaces } from "../shared/layoutClient.ts"
+import { wobbleReach } from "../shared/neighbourMotion.ts"
 import { placeNewNodes } from "../shared/nodePlacement.ts"
 import {
   getLocalLayout,
@@ -33,8 +33,6 @@ import { GraphPainter } from "./graphPainter.ts"
 import { PointerInput2D } from "./pointerInput2D.ts"
 
 // The flat graph shows all notes in one of two shapes, or the surroundings of one note
-
-const wobbleReach = 2.5
 
 interface GraphCanvas2DOptions {
   readonly container: HTMLElement
@@ -205,16 +203,6 @@ export class GraphCanvas2D extends GraphScene {
   }
 
   // Drawing
-
-  override setTheme(palette: GraphPalette): void {
-    this.painter.setTheme(palette)
-    this.changed()
-  }
-
-  protected override setSize(width: number, height: number): void {
-    this.camera.resize(width, height)
-    this.painter.resize(width, height)
-  }
 
   protected override draw(time: FrameTime): boolean {
     const { camera, selection, graph, input } = this

@@ -1,11 +1,11 @@
 /** The graph of all notes in space. */
 import { translate } from "#model/i18n/translate.ts"
 import { defaultForceParams } from "../layout/layoutMessages.ts"
-import type { GraphPalette } from "../shared/graphPalette.ts"
 import { type FrameTime, GraphScene } from "../shared/graphScene.ts"
 import { type ScreenPoint, usualSlack } from "../shared/graphTaps.ts"
 import { packPlaces } from "../shared/layoutClient.ts"
 import { swingAngle } from "../shared/morph.ts"
+import { wobbleReach } from "../shared/neighbourMotion.ts"
 import { hasOutliers, liftTo3D, placeNewNodes3D } from "../shared/nodePlacement.ts"
 import {
   loadGraphPositions,
@@ -27,7 +27,6 @@ import { DeepPainter } from "./deepPainter.ts"
 import { type CameraView, FlyControl, type FlyHooks, type FlyScene } from "./flyControl.ts"
 import { PointerInput3D } from "./pointerInput3D.ts"
 
-const wobbleReach = 2.5
 /**
  * The largest radius of a note during a flight, in pixels. Otherwise a note would fill
  * the screen as one flies past.
@@ -309,16 +308,6 @@ export class GraphCanvas3D extends GraphScene implements FlyScene {
   }
 
   // Drawing
-
-  override setTheme(palette: GraphPalette): void {
-    this.painter.setTheme(palette)
-    this.changed()
-  }
-
-  protected override setSize(width: number, height: number): void {
-    this.camera.resize(width, height)
-    this.painter.resize(width, height)
-  }
 
   protected override draw(time: FrameTime): boolean {
     const { camera, selection, graph, fly, input } = this

@@ -37,6 +37,7 @@ interface SceneCamera {
   readonly scale: number
   /** The next fit jumps there instead of gliding. */
   snap: boolean
+  resize(width: number, height: number): void
   /** Shows all notes, until the user moves the view. */
   fitAgain(): void
   flyTo(node: SceneNode, scale: number): void
@@ -47,6 +48,8 @@ interface ScenePainter {
   /** Whether titles, colours or links have changed since the last frame. */
   colorsDirty: boolean
   linksDirty: boolean
+  setTheme(palette: GraphPalette): void
+  resize(width: number, height: number): void
 }
 
 interface SceneInput {
@@ -365,7 +368,10 @@ export abstract class GraphScene implements GraphCanvas {
 
   // Drawing
 
-  abstract setTheme(palette: GraphPalette): void
+  setTheme(palette: GraphPalette): void {
+    this.painter.setTheme(palette)
+    this.changed()
+  }
 
   /** Asks for a new frame. Drawing stops while nothing moves. */
   changed(): void {
@@ -385,11 +391,12 @@ export abstract class GraphScene implements GraphCanvas {
 
   protected resize(): void {
     const { clientWidth: width, clientHeight: height } = this.container
-    if (width > 0 && height > 0) this.setSize(width, height)
+    if (width > 0 && height > 0) {
+      this.camera.resize(width, height)
+      this.painter.resize(width, height)
+    }
     this.hasNewSize = false
   }
-
-  protected abstract setSize(width: number, height: number): void
 
   private frame(now: number): void {
     this.queued = 0

@@ -48,6 +48,9 @@ export const springStep = (
   return isMoving
 }
 
+/** How far a floating note moves, in pixels. */
+export const wobbleReach = 2.5
+
 /** A slow floating around a place. Every node and axis has its own rhythm. */
 export const wobble = (id: string, seconds: number, amplitude: number, axes: number): Vector =>
   Array.from({ length: axes }, (_, axis) => {
