@@ -57,7 +57,8 @@ export const normalizeRepeatRule = (value: unknown): RepeatRule | null => {
 
 type RepeatPresetId = "daily" | "workdays" | "weekly" | "monthly" | "yearly"
 
-const workdays: readonly number[] = [0, 1, 2, 3, 4]
+/** Monday to Friday. */
+export const workdays: readonly number[] = [0, 1, 2, 3, 4]
 
 /** The common rules for a task on that day. */
 export const repeatPresets = (

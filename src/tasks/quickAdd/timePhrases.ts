@@ -1,5 +1,10 @@
 /** Reads times and repeat rules as people write them in Chinese and English. */
-import { type RepeatRule, type RepeatUnit, repeatUnits } from "#model/tasks/repeatRules.ts"
+import {
+  type RepeatRule,
+  type RepeatUnit,
+  repeatUnits,
+  workdays,
+} from "#model/tasks/repeatRules.ts"
 import {
   amountUnit,
   chineseWeekday,
@@ -208,8 +213,6 @@ export const readSeveralTimes = (text: string, at: number): number | null => {
 }
 
 // Repeats
-
-const workdays = [0, 1, 2, 3, 4]
 
 /**
  * Whether the repeat is part of a name, as in "整理每月账单". To repeat a task, people
