@@ -14,16 +14,8 @@ import type {
   UndoStep,
 } from "./outlineState.ts"
 import { outlineStore, resumeWriting, setSelection } from "./outlineStore.ts"
-import {
-  addStep,
-  afterStep,
-  applyStep,
-  isGone,
-  newStep,
-  splitByFit,
-  stackOf,
-  withoutUnfit,
-} from "./undoSteps.ts"
+import { afterStep, applyStep, isGone, splitByFit, stackOf, withoutUnfit } from "./takenSteps.ts"
+import { addStep, newStep } from "./undoSteps.ts"
 
 const { getState, setState } = outlineStore
 
