@@ -15,7 +15,8 @@ import { nextOccurrence, normalizeRepeatRule, type RepeatRule } from "#model/tas
 import { describeRepeat } from "#model/tasks/repeatText.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
 import { quadrantLabel, taskDateLabel } from "../taskLooks.ts"
-import { matchAt, readDay, readSeveralDays, toPlainSigns } from "./dayPhrases.ts"
+import { readDay, readSeveralDays } from "./dayPhrases.ts"
+import { matchAt, toPlainSigns } from "./readPhrases.ts"
 import {
   hourOfPart,
   isHalfOpen,

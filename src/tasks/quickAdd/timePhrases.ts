@@ -5,15 +5,8 @@ import {
   repeatUnits,
   workdays,
 } from "#model/tasks/repeatRules.ts"
-import {
-  amountUnit,
-  chineseWeekday,
-  englishWeekday,
-  matchAt,
-  type Phrase,
-  type PhrasePlace,
-  readNumeral,
-} from "./dayPhrases.ts"
+import { amountUnit, chineseWeekday, englishWeekday, type PhrasePlace } from "./dayPhrases.ts"
+import { matchAt, type Phrase, readNumeral } from "./readPhrases.ts"
 
 // Times
 
