@@ -1,3 +1,4 @@
+/** Searches the texts of all notes, which devices have only in part. `lineSearch.ts` says what a hit is. */
 import { syncedTables } from "#exchange/syncedTables.ts"
 import type { TitleOf } from "#model/content/contentText.ts"
 import {

@@ -1,3 +1,7 @@
+/**
+ * Takes in what a device has written. `blockOps.ts`, `objectOps.ts` and `plainOps.ts` merge it row by row,
+ * `settleUpload.ts` makes the whole sound, and `commitUpload.ts` writes it.
+ */
 import { createHash } from "node:crypto"
 import Database from "better-sqlite3"
 import { deletionsTx, receivedMark, receivedTx } from "#exchange/returnedRows.ts"

@@ -1,3 +1,4 @@
+/** Sends the files of `uploadList.ts` to the server. */
 import { AppError } from "#model/errors/appError.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { reporter } from "#shared/lib/reporter.ts"
