@@ -24,7 +24,7 @@ const drain = async (request: IncomingMessage): Promise<void> => {
   }
 }
 
-export const readChunks = async (
+const readChunks = async (
   request: IncomingMessage,
   maxBytes: number,
   take: (chunk: Buffer) => void,

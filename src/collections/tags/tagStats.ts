@@ -31,7 +31,7 @@ export interface TagEntry {
   readonly children: readonly TagEntry[]
 }
 
-export interface TagStats {
+interface TagStats {
   readonly all: readonly TagEntry[]
   readonly roots: readonly TagEntry[]
 }

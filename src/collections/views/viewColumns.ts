@@ -30,7 +30,7 @@ import { effectiveGroup } from "./viewGroups.ts"
 type Properties = readonly PropertyDefinition[]
 
 /** The words for cells that are written to a file or printed. */
-export interface CellWords {
+interface CellWords {
   readonly language: Language
   readonly titleOf: (id: string) => string
 }

@@ -34,7 +34,7 @@ interface Change {
 }
 
 /** What could be read from a damaged database. */
-export interface FoundNotes {
+interface FoundNotes {
   readonly owner: string | undefined
   /** The name by which the server knows this device. It then recognises changes that it has already. */
   readonly clientId: string | undefined

@@ -148,7 +148,7 @@ interface TypedText {
 const unwritten = new Set<TypedText>()
 
 /** What the next page needs to write the text. */
-export interface UnwrittenText {
+interface UnwrittenText {
   readonly objectId: string
   readonly part: ObjectPart | undefined
   readonly text: string

@@ -31,7 +31,7 @@ export interface LibraryNote {
   readonly deleted_at: string | null
 }
 
-export interface LibraryTexts {
+interface LibraryTexts {
   /** By id, the oldest first. */
   readonly objects: ReadonlyMap<string, LibraryNote>
   /** File names by the ids of the files. */
@@ -92,7 +92,7 @@ const createNames = () => {
   }
 }
 
-export interface NoteWriter {
+interface NoteWriter {
   /** The files of the notes that aren't in the trash, with their folders and without their ending. */
   readonly names: ReadonlyMap<string, string>
   readonly write: (object: LibraryNote, rows: readonly BlockRow[]) => string

@@ -10,10 +10,7 @@ export const beginsBlock = (text: string): boolean =>
   /^\s*(?:(?:[-*+]|\d{1,3}[.)])\s|`{3}|~{3}|\||\$\$\s*$)/.test(text)
 
 /** Changes a Markdown text line by line, except for lines inside code blocks. */
-export const changeTextLines = (
-  body: string,
-  change: (line: string) => readonly string[],
-): string => {
+const changeTextLines = (body: string, change: (line: string) => readonly string[]): string => {
   let open: string | null = null
   return body
     .split("\n")

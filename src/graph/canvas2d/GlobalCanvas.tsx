@@ -51,7 +51,7 @@ const placeFlat: PlaceNew = (nodes, radius) => {
   return placeNewNodes(neighbours, radius).map(({ x, y }) => [x, y])
 }
 
-export class GraphCanvas2D extends GraphScene {
+class GraphCanvas2D extends GraphScene {
   readonly camera = new Camera2D()
   protected readonly painter: GraphPainter
   protected readonly input: PointerInput2D

@@ -2,7 +2,7 @@
 import { changedStretch } from "#shared/lib/changedStretch.ts"
 
 /** The stretch `from`–`to` was replaced by one that ends at `newTo`. */
-export interface TextChange {
+interface TextChange {
   readonly from: number
   readonly to: number
   readonly newTo: number

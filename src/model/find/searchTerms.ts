@@ -4,7 +4,7 @@
  */
 import { plainKey, searchKey } from "../titles/titleKeys.ts"
 
-export interface SearchTerm {
+interface SearchTerm {
   readonly text: string
   /** Stands between quotation marks: only whole words are meant. */
   readonly isPhrase: boolean

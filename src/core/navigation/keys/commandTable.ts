@@ -110,7 +110,7 @@ export interface AppCommandRow extends CommandRow {
 }
 
 /** A command that the outline runs on the current block or the selection. */
-export interface HandledCommandRow extends CommandRow {
+interface HandledCommandRow extends CommandRow {
   readonly handled: true
 }
 

@@ -31,7 +31,7 @@ const translated: Readonly<Record<string, MessageKey>> = {
 /**
  * Only a few labels are translated, since names of programming languages are the same everywhere.
  */
-export const codeLanguageLabel = ({ id, label = id }: CodeLanguage): string =>
+const codeLanguageLabel = ({ id, label = id }: CodeLanguage): string =>
   translated[id] ? translate(translated[id]) : label
 
 const DiagramViewTools = lazyComponentKeepLoaded(
