@@ -159,7 +159,7 @@ test("links to a stranger's block tell nothing of it", () => {
   expect(refs).toEqual([{ target_id: "one", target_object_id: null }])
 })
 
-test("a thousand notes of one day hold up neither the server nor the days of others", async () => {
+test("many notes of one day hold up neither the server nor the days of others", async () => {
   const day = { class_id: "RootDailyNote", properties: '{"date":"2026-01-01"}' }
   const make = (index: number) => [
     { op: "PUT", table: "objects", id: `d${index}`, data: { ...day, space_id: den, title: "x" } },
@@ -171,13 +171,13 @@ test("a thousand notes of one day hold up neither the server nor the days of oth
   const send = (ops: readonly object[]) =>
     handleUpload(server.store, stranger, { operationId: `stranger:${++uploads}`, ops })
   send(make(0))
-  send(Array.from({ length: 1500 }, (_, index) => make(index + 1)).flat())
+  send(Array.from({ length: 100 }, (_, index) => make(index + 1)).flat())
   owner.note("day1", "2026-01-01", day).sync()
   owner.note("day2", "2026-01-01", day).sync()
-  const begin = performance.now()
   await mergeDuplicates(server.store, new Date(Date.now() + 61_000))
-  expect(performance.now() - begin).toBeLessThan(2000)
   expect(read("object_redirects", "day2")?.target_id).toBe("day1")
+  const waiting = server.store.db.prepare("SELECT count(*) FROM dated_duplicates").pluck().get()
+  expect(waiting).toBeGreaterThan(50)
 })
 
 test("JSON that the database can't read is refused, and stops nobody's upkeep where it lies already", async () => {

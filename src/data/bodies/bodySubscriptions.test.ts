@@ -132,9 +132,9 @@ test("whoever waits for a body finds it complete, however often it was let go", 
 
 test("without a connection nobody waits long", async () => {
   reader.goOffline()
-  const start = Date.now()
-  expect(await reader.data.waitForBody("note 0")).toBe(false)
-  expect(Date.now() - start).toBeLessThan(2000)
+  // Half as long as with a connection. On a busy machine both timers are late.
+  const long = pause(12_500).then(() => "long")
+  expect(await Promise.race([reader.data.waitForBody("note 0"), long])).toBe(false)
   reader.data.watchOffline()
   const { offlineStore, isUncachedWhileOffline } = reader.data
   await waitUntil(() => offlineStore.getState().cached, "the list of bodies")

@@ -4,6 +4,7 @@ import { inlineToMarkdown } from "#exchange/markdown/markdownInlineWriter.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { setToaster, type Toast } from "#shared/lib/toasts.ts"
 import { fakeClipboard } from "../../../harness/fakeClipboard.ts"
+import { growsTooFast } from "../../../harness/growth.ts"
 import { htmlClipboardSpecs, readClipboardBlocks } from "../content/blockClipboard.ts"
 import { clipboardHasFiles } from "../content/clipboardFiles.ts"
 import { editorSchema } from "../content/schema.ts"
@@ -382,9 +383,9 @@ test("hostile HTML is only text, and read in time", { timeout: 60_000 }, () => {
   expect(read(deep("div"))).toEqual([written])
   expect(read(deep("b"))).toEqual(["[**e**](https://e.com/)"])
   expect(read(deep("ul><li"))).toEqual([written])
-  const started = process.cpuUsage()
-  const long = parseClipboardHtml(`<p>${"a ".repeat(5e6)}</p>`, "")!
-  expect(htmlFragmentToContent(long, editorSchema)).toHaveLength(1)
-  // The processor time of this test, which doesn't depend on what else the machine does.
-  expect(process.cpuUsage(started).user / 1000).toBeLessThan(10_000)
+  const readLong = (words: number) => {
+    const long = parseClipboardHtml(`<p>${"a ".repeat(words)}</p>`, "")!
+    expect(htmlFragmentToContent(long, editorSchema)).toHaveLength(1)
+  }
+  expect(growsTooFast(readLong, 2e6)).toBe(false)
 })

@@ -3,6 +3,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setObjects } from "#model/store/outlineStore.ts"
+import { growsTooFast } from "../../../harness/growth.ts"
 import { hideMoreTypes, showMoreTypes, suggestObjects } from "./objectSuggestions.ts"
 import { type SuggestItem, suggestMenuState } from "./suggestState.ts"
 import { suggestTags } from "./tagSuggestions.ts"
@@ -100,14 +101,10 @@ test("tags: by match, parent, recent use and how many notes carry them", () => {
   expect(find("trips")).toEqual(["Travel (Trips)"])
 })
 
-test("ten thousand notes are ranked between two keys", () => {
-  setObjects(Array.from({ length: 10_000 }, (_, index) => object(`Note ${index} of 一万 many`)))
-  const queries = ["", "n", "note 12", "一万", "nothing of the kind"]
-  const rounds = Array.from({ length: 6 }, () => {
-    const start = process.cpuUsage()
-    for (const query of queries) suggestObjects(query)
-    return process.cpuUsage(start).user / 1000 / queries.length
-  })
-  // The processor time of the best round, so that a busy machine doesn't matter.
-  expect(Math.min(...rounds)).toBeLessThan(32)
+test("four times as many notes are ranked in about four times the time", () => {
+  const rank = (count: number) => {
+    setObjects(Array.from({ length: count }, (_, index) => object(`Note ${index} of 一万 many`)))
+    for (const query of ["", "n", "note 12", "一万", "nothing of the kind"]) suggestObjects(query)
+  }
+  expect(growsTooFast(rank, 20_000)).toBe(false)
 })
