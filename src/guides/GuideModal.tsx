@@ -1,4 +1,4 @@
-import { useRef } from "react"
+import { type ComponentProps, useRef } from "react"
 import type { GuideModalTexts } from "#exchange/parseGuides.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -38,11 +38,10 @@ const OpenModal = ({ id, modal }: { readonly id: string; readonly modal: GuideMo
       {fillNickname(modal.cta, nickname)}
     </Button>
   )
-  const shared = {
-    "data-guide-modal": id,
+  const shared: ComponentProps<typeof DialogContent> = {
     // A press beside the dialog may be meant for the page, so only a button or Escape closes it.
     onInteractOutside: keepOpen,
-    onOpenAutoFocus: (event: Event) => {
+    onOpenAutoFocus: event => {
       event.preventDefault()
       start.current?.focus()
     },
@@ -51,6 +50,7 @@ const OpenModal = ({ id, modal }: { readonly id: string; readonly modal: GuideMo
     return (
       <DialogContent
         {...shared}
+        data-guide-modal={id}
         width="sm"
         title={title}
         actions={
@@ -67,6 +67,7 @@ const OpenModal = ({ id, modal }: { readonly id: string; readonly modal: GuideMo
   return (
     <DialogContent
       {...shared}
+      data-guide-modal={id}
       plain
       className="max-h-[min(85%,640px)] max-w-[min(75vw,680px)]! md:max-h-[min(75%,720px)]"
     >

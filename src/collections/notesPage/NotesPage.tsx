@@ -1,6 +1,6 @@
 /** All notes, or those of a class or a tag. The page's address says which. */
 import { Text as Lines, Plus, Settings2 } from "lucide-react"
-import { type ReactNode, useState } from "react"
+import { type ComponentProps, type ReactNode, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
@@ -121,11 +121,11 @@ export const NotesPage = () => {
   const tagTitle = useOutlineStore(({ objects }) => objects.get(tag ?? "")?.title)
   const go = (change: Partial<Record<keyof NotesSearch, string | undefined>>, replace = false) =>
     navigateToHref(`/notes${searchQuery({ ...search, ...change })}`, replace)
-  const shared = {
+  const shared: Omit<ComponentProps<typeof NotesDatabase>, "scope"> = {
     viewId: v,
-    onViewId: (id: string) => go({ v: id }),
+    onViewId: id => go({ v: id }),
     q,
-    onQ: (text: string) => go({ q: text || undefined }, true),
+    onQ: text => go({ q: text || undefined }, true),
   }
   if (tag) {
     return (

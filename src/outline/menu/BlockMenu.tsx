@@ -1,5 +1,5 @@
 /** The context menu of a block. */
-import { type ComponentProps, Fragment, useMemo } from "react"
+import { Fragment, useMemo } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -38,12 +38,6 @@ interface ChoiceProps {
 
 const Choice = ({ choice, onSelect }: ChoiceProps) => {
   const { label, icon: Icon, hint, checked, disabled = false, marks } = choice
-  const item: ComponentProps<typeof MenuItem> = {
-    ...marks,
-    disabled,
-    onSelect,
-    hint: hint || undefined,
-  }
   const content = (
     <>
       {Icon && <Icon aria-hidden />}
@@ -51,9 +45,17 @@ const Choice = ({ choice, onSelect }: ChoiceProps) => {
     </>
   )
   return checked === undefined ? (
-    <MenuItem {...item}>{content}</MenuItem>
+    <MenuItem {...marks} disabled={disabled} hint={hint || undefined} onSelect={onSelect}>
+      {content}
+    </MenuItem>
   ) : (
-    <MenuCheckboxItem {...item} checked={checked}>
+    <MenuCheckboxItem
+      {...marks}
+      checked={checked}
+      disabled={disabled}
+      hint={hint || undefined}
+      onSelect={onSelect}
+    >
       {content}
     </MenuCheckboxItem>
   )

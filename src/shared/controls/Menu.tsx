@@ -97,7 +97,6 @@ export const MenuItem = ({
 }: ComponentProps<typeof DropdownMenu.Item> & RowProps & { destructive?: boolean }) => (
   <DropdownMenu.Item
     data-slot="dropdown-menu-item"
-    data-inset={inset || undefined}
     data-destructive={destructive || undefined}
     className={menuRowClass(inset, className)}
     {...props}
@@ -197,9 +196,8 @@ interface MenuSubTriggerProps
 
 export const MenuSubTrigger = ({ inset, className, children, ...props }: MenuSubTriggerProps) => {
   const phone = use(PhoneSubMenu)
-  const shared = {
+  const shared: Omit<MenuSubTriggerProps, "inset"> = {
     ...props,
-    "data-inset": inset || undefined,
     className: menuRowClass(inset, className),
   }
   const chevron = (
