@@ -1,13 +1,4 @@
 /** The menu with ways to show an address that was pasted into an empty block. */
-import {
-  AppWindow,
-  Bookmark,
-  Link,
-  type LucideIcon,
-  MessageSquare,
-  SquarePlay,
-  Star,
-} from "lucide-react"
 import type { EditorView } from "prosemirror-view"
 import { useEffect, useRef } from "react"
 import { describeLinkBlock, linkToZevrinEmbed } from "#data/assets/linkServices.ts"
@@ -29,6 +20,7 @@ import { EditorPopup } from "../menus/EditorPopup.tsx"
 import { type LinkPasteMenu, linkPasteMenuState } from "../menus/suggestState.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { pressKey } from "../typedAhead/typedKeys.ts"
+import { linkDisplayIcons } from "./linkDisplayIcons.ts"
 
 const { getState, setState } = linkPasteMenuState
 
@@ -62,15 +54,13 @@ export const linkMenuKeys = keyPlugin((view, { key }) => {
 
 // The menu
 
-const rows: Readonly<
-  Record<LinkDisplay, { readonly label: MessageKey; readonly icon: LucideIcon }>
-> = {
-  link: { label: "linkMenu.keepLink", icon: Link },
-  zevrin: { label: "linkMenu.zevrin", icon: Star },
-  video: { label: "linkMenu.video", icon: SquarePlay },
-  tweet: { label: "linkMenu.tweet", icon: MessageSquare },
-  webembed: { label: "linkMenu.webembed", icon: AppWindow },
-  bookmark: { label: "linkMenu.bookmark", icon: Bookmark },
+const labels: Readonly<Record<LinkDisplay, MessageKey>> = {
+  link: "linkMenu.keepLink",
+  zevrin: "linkMenu.zevrin",
+  video: "linkMenu.video",
+  tweet: "linkMenu.tweet",
+  webembed: "linkMenu.webembed",
+  bookmark: "linkMenu.bookmark",
 }
 
 const width = 220
@@ -96,7 +86,7 @@ const OpenMenu = ({ options, index, x, y }: LinkPasteMenu) => {
       style={{ width, top, left: clamp(x, 8, innerWidth - width - 8) }}
     >
       {options.map((option, at) => {
-        const { label, icon: Icon } = rows[option]
+        const Icon = linkDisplayIcons[option]
         return (
           // biome-ignore lint/a11y/useFocusableInteractive: The focus stays in the text.
           <div
@@ -110,7 +100,7 @@ const OpenMenu = ({ options, index, x, y }: LinkPasteMenu) => {
             }}
           >
             <Icon aria-hidden />
-            <span className="truncate">{translate(label)}</span>
+            <span className="truncate">{translate(labels[option])}</span>
             {option === "link" && <span className="row-hint">↵</span>}
           </div>
         )

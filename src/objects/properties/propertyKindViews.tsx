@@ -18,10 +18,10 @@ import {
   PenLine,
   RefreshCw,
   Sprout,
-  SquareCheck,
   Star,
   Tag,
   ThumbsUp,
+  ToggleLeft,
   Type,
   Waypoints,
 } from "lucide-react"
@@ -137,7 +137,7 @@ const propertyKindViews: Readonly<Record<PropertyKind, PropertyKindView>> = {
     typed: { type: "date", read: text => text },
   },
   checkbox: {
-    icon: SquareCheck,
+    icon: ToggleLeft,
     editor: props => <CheckboxValue {...props} />,
     cell: ({ readOnly, titleOf: _, ...props }) =>
       readOnly ? <TextCell {...props} /> : <CheckboxValue {...props} />,

@@ -1,22 +1,17 @@
 /** All entries of the block menu: when they appear, their labels and what they do. */
 import {
-  AppWindow,
   ArrowLeftRight,
-  Bookmark,
   Box,
   ChevronsUpDown,
-  CircleCheck,
   Copy,
   Link,
   type LucideIcon,
-  MessageSquare,
   MonitorSmartphone,
-  Newspaper,
   Parentheses,
   Pilcrow,
   RefreshCw,
+  SquareCheck,
   SquareDashed,
-  SquarePlay,
   Trash2,
   ZoomIn,
 } from "lucide-react"
@@ -33,6 +28,7 @@ import { describeLinkBlock, linkToZevrinEmbed } from "#data/assets/linkServices.
 import { maySetCaret } from "#data/prefs/editorPrefs.ts"
 import { copyBlocks } from "#editor/content/blockClipboard.ts"
 import { objectTitleOrMissing } from "#editor/content/linkLooks.ts"
+import { linkDisplayIcons } from "#editor/links/linkDisplayIcons.ts"
 import {
   blockStyleHint,
   blockStyleLabel,
@@ -222,15 +218,6 @@ const embeddedNote = ({ block }: BlockMenuContext) => {
 const staysInZoom = ({ view: { scope, tree }, ids }: BlockMenuContext): boolean =>
   scope !== null && ids.every(id => id === scope || isAncestor(tree, id, scope))
 
-const linkDisplays: Readonly<Record<LinkDisplay, LucideIcon>> = {
-  link: Link,
-  zevrin: Newspaper,
-  video: SquarePlay,
-  tweet: MessageSquare,
-  webembed: AppWindow,
-  bookmark: Bookmark,
-}
-
 const entries = {
   zoomIn: {
     native: "zoom",
@@ -296,7 +283,7 @@ const entries = {
     native: "task",
     symbol: "checkmark.square",
     label: withCount("tasks.convert"),
-    icon: CircleCheck,
+    icon: SquareCheck,
     marks: { "data-convert-task": "" },
     show: () => blockActions !== null,
     disabled: ({ blocks, object }) => !object || !blocks.some(canBecomeTask),
@@ -327,7 +314,7 @@ const entries = {
         return {
           value: display,
           label: translate(`mediaBlock.${display}`),
-          icon: linkDisplays[display],
+          icon: linkDisplayIcons[display],
           checked: isCurrent,
           disabled: isCurrent,
         }

@@ -1,5 +1,5 @@
 /** The tabs with tasks and activity in the section under a note. */
-import { CalendarDays, CalendarRange, CircleCheck, type LucideIcon } from "lucide-react"
+import { CalendarDays, CalendarRange, type LucideIcon, SquareCheck } from "lucide-react"
 import { type ComponentType, type ReactNode, useMemo } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { parsePeriodKey } from "#model/dates/dayMath.ts"
@@ -48,7 +48,7 @@ export const relatedTasksTab = ({ objectId, objects }: TabNote): TabView => {
   const tasks = useMemo(() => tasksRelatedTo(all, objectId), [all, objectId])
   return {
     count: tasks.length,
-    icon: CircleCheck,
+    icon: SquareCheck,
     label: translate("tasks.linkTab"),
     body: <RelatedTasks key={objectId} objectId={objectId} tasks={tasks} />,
   }

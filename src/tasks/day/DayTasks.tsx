@@ -1,7 +1,7 @@
 /** The tasks of a day at the top of its daily note. */
 import { useToday } from "#model/dates/useToday.ts"
 import "./dayTasks.css"
-import { ArrowUpRight, CalendarCheck, CalendarX, ChevronRight, CircleCheck } from "lucide-react"
+import { ArrowUpRight, CalendarCheck, CalendarX, ChevronRight, SquareCheck } from "lucide-react"
 import { type ReactNode, useMemo, useState } from "react"
 import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { devicePref, setPref, textCodec, usePref } from "#data/prefs/preference.ts"
@@ -191,7 +191,7 @@ const Card = ({ date, title, summary, section, children }: CardProps) => {
     >
       <header className="day-tasks-head">
         <button type="button" aria-expanded={isOpen} className="day-tasks-toggle" onClick={toggle}>
-          <CircleCheck aria-hidden />
+          <SquareCheck aria-hidden />
           {title}
           <span className="day-tasks-summary">{summary}</span>
         </button>

@@ -1,11 +1,11 @@
 import {
   Activity,
   CalendarDays,
-  CircleCheck,
   Text as Lines,
   type LucideIcon,
   PanelLeft,
   Plus,
+  SquareCheck,
   Waypoints,
 } from "lucide-react"
 import { useEffect } from "react"
@@ -64,7 +64,7 @@ const destinations: readonly Destination[] = [
     isActive: path => path === "/journal" || path.startsWith("/journal/"),
     onOpen: expectToday,
   },
-  { path: "/tasks", label: "appSidebar.tasks", icon: CircleCheck },
+  { path: "/tasks", label: "appSidebar.tasks", icon: SquareCheck },
   {
     path: "/notes",
     label: "appSidebar.allObjects",

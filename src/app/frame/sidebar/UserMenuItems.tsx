@@ -1,8 +1,8 @@
 import {
+  CloudUpload,
   Compass,
   Download,
   History,
-  Inbox,
   LogOut,
   MonitorDown,
   Settings,
@@ -94,7 +94,7 @@ export const UserMenuItems = ({ me }: { readonly me: AccountRecord | null }) => 
           ) : undefined
         }
       >
-        <Inbox aria-hidden />
+        <CloudUpload aria-hidden />
         {translate("pending.title")}
       </MenuItem>
       {!me?.singleUser && (

@@ -12,7 +12,7 @@
 import {
   AppWindow,
   CalendarDays,
-  CircleCheck,
+  ChartNetwork,
   Columns2,
   Contrast,
   FileDown,
@@ -20,6 +20,7 @@ import {
   History,
   Keyboard,
   LayoutTemplate,
+  Text as Lines,
   Link,
   ListTree,
   type LucideIcon,
@@ -27,12 +28,13 @@ import {
   Merge,
   MonitorSmartphone,
   Moon,
-  Network,
+  Orbit,
   PanelLeft,
   Pin,
   Printer,
   Rocket,
   Rows3,
+  SquareCheck,
   SquareDashed,
   Star,
   Sun,
@@ -531,7 +533,7 @@ export const commandTable = {
   }),
   pageTreeFull: onPage("registry.openKnowledgeTreeFullscreen", "Shift+KeyK"),
   pageGraph: onPage("singleKeys.noteGraph", "KeyL", {
-    icon: Network,
+    icon: ChartNetwork,
     palette: {
       id: "local-graph",
       place: 30,
@@ -541,7 +543,7 @@ export const commandTable = {
   }),
   pageRelated: onPage("singleKeys.related", "KeyR", {
     feature: "related",
-    icon: Rows3,
+    icon: Orbit,
     palette: {
       id: "related",
       place: 40,
@@ -585,7 +587,7 @@ export const commandTable = {
   pageWide: onPage("singleKeys.wide", "KeyW"),
   pageNew: onPage("singleKeys.newNote", "KeyN"),
   pageTask: onPage("tasks.quickAdd", "KeyT", {
-    icon: CircleCheck,
+    icon: SquareCheck,
     palette: {
       id: "new-task",
       place: 80,
@@ -623,7 +625,7 @@ export const commandTable = {
     },
   }),
   goAll: goTo("singleKeys.goAll", "KeyG KeyA", {
-    icon: Rows3,
+    icon: Lines,
     palette: {
       id: "all",
       place: 110,
@@ -667,7 +669,7 @@ export const commandTable = {
     "desktopApp.windowContext",
   ),
 
-  convertToTasks: withoutKeys("tasks.convert", CircleCheck, {
+  convertToTasks: withoutKeys("tasks.convert", SquareCheck, {
     palette: {
       id: "convert-task",
       place: 90,
@@ -676,7 +678,7 @@ export const commandTable = {
     },
     missing: "tasks.convertNothing",
   }),
-  openTasks: withoutKeys("tasks.openPage", CircleCheck, {
+  openTasks: withoutKeys("tasks.openPage", SquareCheck, {
     palette: { id: "tasks", place: 100, words: ["tasks", "inbox", "任务", "收件箱"] },
   }),
   noteLayout: withoutKeys("noteLayout.toDocument", Rows3, {
