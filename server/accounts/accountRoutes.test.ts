@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto"
+import { createHash, randomUUID } from "node:crypto"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { createAccount, signInAt } from "../../harness/testClient.ts"
@@ -38,6 +38,15 @@ test("an owner signs in at once where they have been before, whoever guesses the
   expect(await statuses).toContain(429)
 }, 60_000)
 
+/** A session as servers began it before 2027. */
+const startOldSession = (accountId: string): string => {
+  const token = randomUUID().padEnd(43, "a")
+  server
+    .store!.db.prepare("INSERT INTO sessions (token_hash, account_id, expires_at) VALUES (?, ?, ?)")
+    .run(createHash("sha256").update(token).digest(), accountId, Date.now() + dayMs)
+  return token
+}
+
 test("another service of the domain can't sign anybody in here, and old sessions go on", async () => {
   const ask = async (cookie: string) => {
     const headers = { cookie, "x-forwarded-proto": "https" }
@@ -50,10 +59,7 @@ test("another service of the domain can't sign anybody in here, and old sessions
   expect((await ask(plain)).status).toBe(401)
   expect((await ask(`__Host-morvi-session=${token}`)).status).toBe(200)
 
-  const old = "a".repeat(43)
-  server
-    .store!.db.prepare("INSERT INTO sessions (token_hash, account_id, expires_at) VALUES (?, ?, ?)")
-    .run(createHash("sha256").update(old).digest(), account.id, Date.now() + dayMs)
+  const old = startOldSession(account.id)
   const first = await ask(`morvi-session=${old}`)
   expect(first.status).toBe(200)
   const successor = /__Host-morvi-session=[^;]+/.exec(first.cookies)![0]
@@ -62,6 +68,24 @@ test("another service of the domain can't sign anybody in here, and old sessions
   expect(next.status).toBe(200)
   expect(next.cookies).not.toContain("morvi-session")
   expect((await ask(`morvi-session=${old}; ${plain}`)).status).toBe(401)
+})
+
+test("signing out also ends the old session that the browser has lost", async () => {
+  const { id } = await createAccount(server, "Gil")
+  const old = `morvi-session=${startOldSession(id)}`
+  const ask = (path: string, cookie: string, method = "GET") =>
+    fetch(server.url + path, { method, headers: { cookie } })
+  const open = async () => {
+    const { headers } = await ask("/api/auth/me", old)
+    return /morvi-session=[^;]+/.exec(headers.getSetCookie().join())![0]
+  }
+  // Two tabs that open at once.
+  const sessions = [old, await open(), await open()]
+  const statuses = () =>
+    Promise.all(sessions.map(async cookie => (await ask("/api/auth/me", cookie)).status))
+  expect(await statuses()).toEqual([200, 200, 200])
+  await ask("/api/auth/logout", sessions[2]!, "POST")
+  expect(await statuses()).toEqual([401, 401, 401])
 })
 
 test("whoever isn't signed in neither learns when others write nor moves the server's numbers", async () => {

@@ -195,8 +195,9 @@ export const accountRoutes: readonly Route[] = [
         const language = languageOfAccount(store, account.id, languagesOf(request))
         offerGuides(store, account.id, language)
         offerTemplates(store, account.id, language)
-        if (isOldSession(sessionOf(request)!)) {
-          cookies.push(sessionCookie(request, startSession(store, account.id)))
+        const session = sessionOf(request)!
+        if (isOldSession(session)) {
+          cookies.push(sessionCookie(request, startSession(store, account.id, session)))
         }
       } catch (error) {
         console.error("guides and templates", account.id, error)

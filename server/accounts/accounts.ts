@@ -112,14 +112,20 @@ const tokenHash = (token: string): Buffer => createHash("sha256").update(token).
 /** An id for a session that doesn't reveal its token. */
 export const sessionIdOf = (token: string): string => tokenHash(token).toString("base64url")
 
-/** Starts a session and returns its token for the browser's cookie. The server stores only a hash of it. */
-export const startSession = (store: Store, accountId: string, now = Date.now()): string => {
+/**
+ * Starts a session, perhaps as the successor of an old one, and returns its token for the browser's cookie.
+ * The server stores only a hash of it.
+ */
+export const startSession = (store: Store, accountId: string, replaced?: string): string => {
   const token = randomBytes(tokenBytes).toString("base64url")
+  const now = Date.now()
   store.transaction(() => {
     store.db.prepare("DELETE FROM sessions WHERE expires_at < ?").run(now)
     store.db
-      .prepare("INSERT INTO sessions (token_hash, account_id, expires_at) VALUES (?, ?, ?)")
-      .run(tokenHash(token), accountId, now + sessionMs)
+      .prepare(
+        "INSERT INTO sessions (token_hash, account_id, expires_at, origin) VALUES (?, ?, ?, ?)",
+      )
+      .run(tokenHash(token), accountId, now + sessionMs, replaced ? tokenHash(replaced) : null)
   })
   return token
 }
@@ -148,11 +154,19 @@ export const accountOfSession = (store: Store, token: string, now = Date.now()):
 
 const endings = perStore(() => new Map<string, AbortController>())
 
+/** Ends a session, the old one that it has replaced, and others that have replaced that one, too. */
 export const endSession = (store: Store, token: string): void => {
-  store.db.prepare("DELETE FROM sessions WHERE token_hash = ?").run(tokenHash(token))
-  const id = sessionIdOf(token)
-  endings(store).get(id)?.abort()
-  endings(store).delete(id)
+  const ended = store.db
+    .prepare<[Buffer], Buffer>(
+      `WITH first AS (SELECT coalesce(origin, token_hash) FROM sessions WHERE token_hash = ?)
+       DELETE FROM sessions WHERE token_hash IN first OR origin IN first RETURNING token_hash`,
+    )
+    .pluck()
+  for (const hash of ended.all(tokenHash(token))) {
+    const id = hash.toString("base64url")
+    endings(store).get(id)?.abort()
+    endings(store).delete(id)
+  }
 }
 
 /** A signal that fires when the session ends. Null if it has ended already. */

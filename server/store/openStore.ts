@@ -15,6 +15,7 @@ import {
   historySchema,
   importSchema,
   upgradeHistory,
+  upgradeSessions,
   uploadSchema,
 } from "./ownTables.ts"
 import { addNewColumns, createRowStore, type RowStore, rowStoreSchema } from "./rowStore.ts"
@@ -61,6 +62,7 @@ const prepareTables = (db: Database.Database): void => {
   db.pragma("cache_size = -65536")
   addNewColumns(db)
   upgradeHistory(db)
+  upgradeSessions(db)
   db.exec(schema + rowStoreSchema + accountSchema + uploadSchema + importSchema + historySchema)
   db.prepare("INSERT OR IGNORE INTO meta (key, value) VALUES ('database_id', ?)").run(randomUUID())
 }

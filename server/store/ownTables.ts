@@ -6,10 +6,19 @@ export const accountSchema = `
     id TEXT PRIMARY KEY, name TEXT NOT NULL, name_key TEXT NOT NULL UNIQUE,
     password TEXT NOT NULL, created_at TEXT NOT NULL
   );
+  -- \`origin\`: the old session that this one has replaced.
   CREATE TABLE IF NOT EXISTS sessions (
-    token_hash BLOB PRIMARY KEY, account_id TEXT NOT NULL, expires_at INTEGER NOT NULL
+    token_hash BLOB PRIMARY KEY, account_id TEXT NOT NULL, expires_at INTEGER NOT NULL, origin BLOB
   ) WITHOUT ROWID;
 `
+
+/** Adds the origins of sessions to databases of builds before 2 January 2027. */
+export const upgradeSessions = (db: Database): void => {
+  const columns = db.prepare("SELECT name FROM pragma_table_info('sessions')").pluck().all()
+  if (columns.length > 0 && !columns.includes("origin")) {
+    db.exec("ALTER TABLE sessions ADD COLUMN origin BLOB")
+  }
+}
 
 export const uploadSchema = `
   -- Answers to uploads, for devices that upload the same again because they missed the answer.
