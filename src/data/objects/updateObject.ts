@@ -1,14 +1,18 @@
 import { nowDateTimeValue } from "#model/dates/timeZone.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { stampCompletion } from "#model/tasks/taskModel.ts"
+import { normalizeRepeatRule } from "#model/tasks/repeatRules.ts"
+import { isTask, isTaskClosed, stampCompletion } from "#model/tasks/taskModel.ts"
 import { aliasesOf, isTag } from "#model/titles/objectNames.ts"
 import type { TitleConflict } from "#model/titles/titleConflicts.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { objectsUnderTitle, renamedDescendants } from "#model/titles/titleTree.ts"
 import { parseDatabaseDefinition } from "#model/views/viewDefinitions.ts"
+import { offerUndo } from "../undo/undoToasts.ts"
 import { type RecordChange, showSaveFailure } from "./recordChanges.ts"
 import { type SavedStep, type StepOptions, saveAsStep, takenNames } from "./recordSteps.ts"
 import { createParentTags, tagPath } from "./tags.ts"
@@ -22,6 +26,13 @@ export interface ObjectPatch extends Pick<StepOptions, "log" | "stepKey"> {
 
 /** Called with the titles that are taken; nothing is written then. */
 type OnTitleConflicts = (conflicts: readonly TitleConflict[]) => void
+
+/** Whether a repeating task was closed as a whole, not only its next occurrence. */
+const endsSeries = (before: ObjectRecord, after: ObjectRecord): boolean =>
+  isTask(after) &&
+  !isTaskClosed(before) &&
+  isTaskClosed(after) &&
+  normalizeRepeatRule(after.properties[taskRepeatProperty.id]) !== null
 
 /**
  * True when the change was written. Titles below a renamed one, as "Travel/Japan" is below
@@ -52,8 +63,12 @@ export const updateObjectFields = async (
     onConflicts?.(conflicts)
     return false
   }
-  const { ids } = await saveAsStep(changes, { log, stepKey, isWhole: true })
+  const { ids, step } = await saveAsStep(changes, { log, stepKey, isWhole: true })
   const written = ids.length > 0
+  // A series that ends with an occurrence in the log has a message of its own.
+  if (step && !log && endsSeries(before, after)) {
+    offerUndo(translate("tasks.seriesEnded", { title: after.title }), step)
+  }
   if (written && isRenamed && isTag(after)) createParentTags(after.title).catch(showSaveFailure)
   return written
 }

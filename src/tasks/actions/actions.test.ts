@@ -132,6 +132,21 @@ test("a series with a number of times ends with the last completion, not with a 
   expect(state()).toEqual(ended)
 })
 
+test("a repeating task that ends by its status says so and can go on, its ticks have another message", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const shown: Toast[] = []
+  data.setToaster({ show: toast => shown.push(toast), dismiss: () => {} })
+  const id = await createTask(client, "Water", { date: day(0), repeat: daily })
+  await toggle(client, id)
+  expect(shown.map(({ text }) => text)).toEqual(["已完成，下一次：明天"])
+  const status = () => taskIn(client, id).properties[taskStatusProperty.id]
+  await data.updateObjectFields(id, { properties: { [taskStatusProperty.id]: ["done"] } })
+  expect(shown[1]!.text).toBe("“Water”已结束，不再重复")
+  shown[1]!.action!.run()
+  expect([status(), shown.length]).toEqual([undefined, 2])
+})
+
 test("the tick and the new date are written together", async () => {
   const client = await openDevice()
   const id = await createTask(client, "Water", { date: day(0), repeat: daily })

@@ -5,13 +5,11 @@ import { openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { trashWithNotice } from "#data/undo/trash.ts"
-import { offerUndo } from "#data/undo/undoToasts.ts"
 import { formatDateValue, parseDateValue } from "#model/dates/dateValue.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { taskDateProperty, taskDeadlineProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
 import { repeatPresets, sameInterval } from "#model/tasks/repeatRules.ts"
 import { describeRepeat } from "#model/tasks/repeatText.ts"
 import {
@@ -86,15 +84,6 @@ const TaskDateQuickMenu = ({ task, propertyId, today }: QuickDatesProps) => {
   )
 }
 
-/** "Done" for a repeating task ends all its occurrences, not only the next one, so a message says that. */
-const chooseStatus = (task: ObjectRecord, status: TaskStatus | null): void => {
-  const closes = status === "done" || status === "dropped"
-  void setTaskStatus(task, status)
-  if (!closes || isTaskClosed(task) || !repeatRuleOf(task)) return
-  const step = outlineStore.getState().undoStack.at(-1)
-  if (step) offerUndo(translate("tasks.seriesEnded", { title: task.title }), step)
-}
-
 const StatusItems = ({ task }: { readonly task: ObjectRecord }) => {
   const current = taskStatusOf(task)
   const items = ([null, ...taskStatuses] as readonly (TaskStatus | null)[]).map(status => {
@@ -105,7 +94,7 @@ const StatusItems = ({ task }: { readonly task: ObjectRecord }) => {
         {...chosenProps(status === current)}
         data-task-menu-status={status ?? "inbox"}
         className="first:col-span-2"
-        onSelect={() => chooseStatus(task, status)}
+        onSelect={() => void setTaskStatus(task, status)}
       >
         <Icon aria-hidden />
         {statusLabel(status)}
