@@ -1,5 +1,6 @@
 import { signInPath } from "#exchange/serverTerms.ts"
 import type { Language } from "#model/i18n/languages.ts"
+import { escapeHtml } from "#shared/lib/escapeHtml.ts"
 import { type Texts, textIn } from "./accountLanguage.ts"
 import {
   maxNameLength,
@@ -75,9 +76,6 @@ const texts = {
     "There are too many attempts for this name right now. Please wait a minute.",
   ],
 } as const satisfies Record<string, Texts>
-
-const escapeHtml = (text: string): string =>
-  text.replace(/[&<>"']/g, character => `&#${character.charCodeAt(0)};`)
 
 /**
  * `busy`: too many attempts are waiting. `not_created`: the name was taken before the user confirmed it,

@@ -16,17 +16,8 @@ import { translate } from "#model/i18n/translate.ts"
 import { tableHeaders } from "#model/kinds/table.ts"
 import { isOpenableHref } from "#model/links/fileLinks.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
+import { escapeHtml } from "#shared/lib/escapeHtml.ts"
 import { isTextColor, textColorHex } from "./colors.ts"
-
-const entities: Readonly<Record<string, string>> = {
-  "&": "&amp;",
-  "<": "&lt;",
-  ">": "&gt;",
-  '"': "&quot;",
-}
-
-export const escapeHtml = (text: string): string =>
-  text.replace(/[&<>"]/g, character => entities[character]!)
 
 const markElements = {
   bold: "strong",
