@@ -66,7 +66,7 @@ test("the copy of a browser profile is another device, so that neither replaces 
   expect(devices).toHaveLength(2)
 }, 60_000)
 
-test("words stay in a line that arrives from the copy while they wait for their upload", async () => {
+test("words stay in a line, and a deleted line away, when the copy's lines arrive before their upload", async () => {
   const first = await open(await openClient(server, await createAccount(server, "Ben")))
   first.goOffline()
   await createNote(first, "Waiting")
@@ -74,6 +74,9 @@ test("words stay in a line that arrives from the copy while they wait for their 
   await first.data.openNote(day)
   const [lineId = ""] = topBlocks(first, day)
   write(first, day, lineId, "call")
+  const milk = { type: "insertAfter", afterId: lineId, blocks: [line("milk")] } as const
+  first.data.dispatch(milk, undefined, { objectId: day })
+  const [, milkId = ""] = topBlocks(first, day)
   await first.data.flushSaves()
   first.kill()
   const copy = await open(await first.copy())
@@ -82,6 +85,7 @@ test("words stay in a line that arrives from the copy while they wait for their 
   const offline = await open(await first.reopen({ isOffline: true }))
   await offline.data.openNote(day)
   write(offline, day, lineId, "call Tom")
+  offline.data.dispatch({ type: "delete", ids: [milkId] }, undefined, { objectId: day })
   await offline.data.flushSaves()
   offline.kill()
   let free = () => {}

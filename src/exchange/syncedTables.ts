@@ -245,19 +245,26 @@ interface RawTableStatements {
 }
 
 /**
- * The first text of a note can arrive while changes wait for their upload. Rows with such changes keep them:
- * otherwise somebody would write on in the server's text, and the server would take this for an edit of the
- * words that it gets from the queue. The sync client writes these rows again after the uploads.
+ * The first text of a note can arrive while changes wait for their upload or for the answer to it. Rows with
+ * such changes stay as they are, and deleted ones stay away: otherwise somebody would write on in the
+ * server's text, and the server would take this for an edit of the words that it gets from the queue. The sync
+ * client writes these rows again once it has everything back.
  */
-const isSettled = (table: string) => `NOT EXISTS (SELECT 1 FROM ps_crud) OR NOT EXISTS (
-        SELECT 1 FROM ps_updated_rows WHERE row_type = '${table}' AND row_id = excluded.id)`
+const isSettled = (table: string) => `NOT EXISTS (
+        SELECT 1 FROM ps_updated_rows WHERE row_type = '${table}' AND row_id = ?1
+      ) OR NOT EXISTS (
+        SELECT 1 FROM ps_kv AS target
+        LEFT JOIN ps_kv AS seen ON seen.key = 'last_seen_checkpoint_request_id'
+        WHERE target.key = 'target_checkpoint_request_id'
+          AND CAST(target.value AS INTEGER) > ifnull(CAST(seen.value AS INTEGER), 0)
+      )`
 
 const statementsFor = (table: string, { columns }: SyncedTableSpec): RawTableStatements => ({
   put: {
     // An upsert: REPLACE would fire the delete triggers and lose the local columns.
-    sql: `INSERT INTO ${table} (id, ${columns.join(", ")}) VALUES (?${", ?".repeat(columns.length)})
-      ON CONFLICT (id) DO UPDATE SET ${columns.map(name => `${name} = excluded.${name}`).join(", ")}
-      WHERE ${isSettled(table)}`,
+    sql: `INSERT INTO ${table} (id, ${columns.join(", ")})
+      SELECT ?1${", ?".repeat(columns.length)} WHERE ${isSettled(table)}
+      ON CONFLICT (id) DO UPDATE SET ${columns.map(name => `${name} = excluded.${name}`).join(", ")}`,
     params: ["Id", ...columns.map(name => ({ Column: name }))],
   },
   delete: { sql: `DELETE FROM ${table} WHERE id = ?`, params: ["Id"] },
