@@ -177,6 +177,7 @@ const restore: UserAction = async user => {
   if (!objects.length) return
   const { id } = user.random.pick(objects)
   user.lives.report(`${user.name} takes ${short(id)} out of the trash`)
+  user.lives.digNote(short(id))
   if (user.random.next() < 0.5) await user.data.restoreFromTrash([id])
   else await user.data.restoreObject(id)
 }

@@ -30,6 +30,11 @@ export interface WordLives {
   bury(texts: string): void
   /** A user brings words back. Without words, it may be any of them. */
   dig(words?: Iterable<string>): void
+  /**
+   * A user takes a note out of the trash, by the beginning of its id. With it come all its words, also those
+   * that another device has deleted for good with the note.
+   */
+  digNote(place: string): void
   buried(): Iterable<string>
   /** All words that must exist somewhere. */
   expected(): string[]
@@ -55,6 +60,7 @@ export const createWordLives = (): WordLives => {
   const lives = new Map<string, Life>()
   const reports: string[] = []
   const buried = new Set<string>()
+  const dugNotes = new Set<string>()
   let count = 0
 
   const timed = (event: string) =>
@@ -110,7 +116,12 @@ export const createWordLives = (): WordLives => {
     dig: (words = [...buried]) => {
       for (const word of words) buried.delete(word)
     },
-    buried: () => buried,
+    digNote: place => dugNotes.add(place),
+    buried: () => {
+      const isInDugNote = (word: string) =>
+        lives.get(word)?.events.some(event => [...dugNotes].some(place => event.includes(place)))
+      return [...buried].filter(word => !isInDugNote(word))
+    },
     expected: () => [...lives].flatMap(([word, { isExpected }]) => (isExpected ? [word] : [])),
     account: word => {
       const events = eventsOf(word)
