@@ -30,8 +30,8 @@ const changed = {
 } as const
 
 const refusals = {
-  undo: { ...changed, waits: "errors.undoWaits", isElsewhere: "history.undoIsElsewhere" },
-  redo: { ...changed, waits: "errors.redoWaits", isElsewhere: "history.redoIsElsewhere" },
+  undo: { ...changed, waits: "errors.undoWaits", isElsewhere: "undo.undoIsElsewhere" },
+  redo: { ...changed, waits: "errors.redoWaits", isElsewhere: "undo.redoIsElsewhere" },
 } as const
 
 interface UndoOffer extends Partial<Pick<Toast, "kind" | "description">> {

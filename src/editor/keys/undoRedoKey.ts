@@ -116,8 +116,8 @@ const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (press?: Press) 
 }
 
 export const undoRedo = {
-  undo: tellOfUnseen(undo, "history.undoneElsewhere"),
-  redo: tellOfUnseen(redo, "history.redoneElsewhere"),
+  undo: tellOfUnseen(undo, "undo.undoneElsewhere"),
+  redo: tellOfUnseen(redo, "undo.redoneElsewhere"),
 }
 
 /** The step for a key, or null if it is another key. */

@@ -22,6 +22,8 @@ import { syncTexts } from "./texts/sync.ts"
 import { tagsTexts } from "./texts/tags.ts"
 import { tasksTexts } from "./texts/tasks.ts"
 import { templatesTexts } from "./texts/templates.ts"
+import { trashTexts } from "./texts/trash.ts"
+import { undoTexts } from "./texts/undo.ts"
 import { updatesTexts } from "./texts/updates.ts"
 
 /** Every text of the application by its key. */
@@ -49,6 +51,8 @@ export const messages = {
   ...tagsTexts,
   ...tasksTexts,
   ...templatesTexts,
+  ...trashTexts,
+  ...undoTexts,
   ...updatesTexts,
 } as const
 

@@ -134,26 +134,6 @@ export const failuresTexts = {
     "這不是可辨識的匯出檔",
     "This is not a known export file",
   ],
-  "errors.historyStale": [
-    "《{{title}}》之后又有改动，这一步已无法撤销或重做",
-    "《{{title}}》之後又有變動，這一步已無法復原或重做",
-    "“{{title}}” has changed since, so this step can no longer be undone or redone",
-  ],
-  "errors.historyInPart": [
-    "《{{title}}》中之后又改过的内容保持不变",
-    "《{{title}}》中之後又改過的內容保持不變",
-    "What was changed since in “{{title}}” stays as it is",
-  ],
-  "errors.undoWaits": [
-    "《{{title}}》中的这一步现在还不能撤销",
-    "《{{title}}》中的這一步現在還不能復原",
-    "This step in “{{title}}” can’t be undone right now",
-  ],
-  "errors.redoWaits": [
-    "《{{title}}》中的这一步现在还不能重做",
-    "《{{title}}》中的這一步現在還不能重做",
-    "This step in “{{title}}” can’t be redone right now",
-  ],
 
   // For each kind of failure a title and a text, once for browsers and once for the native shells.
   "openDbFailed.unsupported.title": [
