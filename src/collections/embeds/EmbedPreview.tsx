@@ -4,6 +4,7 @@ import type { ComponentType } from "react"
 import type { ViewLayout } from "#model/views/viewLayouts.ts"
 import { BoardCard } from "../layouts/BoardLayout.tsx"
 import { GalleryCard } from "../layouts/GalleryLayout.tsx"
+import { GroupName } from "../layouts/GroupHeader.tsx"
 import "../layouts/layouts.css"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { previewRowChoices } from "#model/kinds/embedDisplay.ts"
@@ -37,16 +38,16 @@ const TablePreview = ({ preview, columns, widths, props, titleOf, liveTag }: Pre
             ))}
           </tr>
         </thead>
-        {preview.groups.map(({ key, label, objects }) => (
-          <tbody key={key}>
-            {label && (
+        {preview.groups.map(group => (
+          <tbody key={group.key}>
+            {group.label && (
               <tr>
                 <td colSpan={columns.length + 1} className="h-9 px-2 font-medium">
-                  {label}
+                  <GroupName group={group} />
                 </td>
               </tr>
             )}
-            {objects.map(object => (
+            {group.objects.map(object => (
               <TableRow
                 key={object.id}
                 object={object}
@@ -66,15 +67,15 @@ const TablePreview = ({ preview, columns, widths, props, titleOf, liveTag }: Pre
 
 const BoardPreview = ({ preview, columns, group, titleOf, liveTag }: Previewed) => (
   <div className="flex gap-3 overflow-x-auto pb-1">
-    {preview.groups.map(({ key, label, total, objects }) => (
-      <section key={key} className="grid w-60 flex-none content-start gap-2">
+    {preview.groups.map(column => (
+      <section key={column.key} className="grid w-60 flex-none content-start gap-2">
         <h4 className="flex items-center gap-2 truncate text-compact font-medium">
-          {label}
+          <GroupName group={column} />
           <span className="font-normal text-muted-foreground tabular-nums">
-            {total !== undefined && formatNumber(total)}
+            {column.total !== undefined && formatNumber(column.total)}
           </span>
         </h4>
-        {objects.map(object => (
+        {column.objects.map(object => (
           <BoardCard
             key={object.id}
             object={object}
@@ -109,10 +110,14 @@ const GalleryPreview = ({ preview, columns, titleOf, liveTag }: Previewed) => (
 )
 
 const ListPreview = ({ preview, columns, group }: Previewed) =>
-  preview.groups.map(({ key, label, objects }) => (
-    <div key={key}>
-      {label && <h4 className="flex h-9 items-center font-medium">{label}</h4>}
-      {objects.map(object => (
+  preview.groups.map(section => (
+    <div key={section.key}>
+      {section.label && (
+        <h4 className="flex h-9 items-center gap-1.5 font-medium">
+          <GroupName group={section} />
+        </h4>
+      )}
+      {section.objects.map(object => (
         <ListRow key={object.id} object={object} columns={columns} skip={group} readOnly />
       ))}
     </div>
