@@ -180,7 +180,7 @@ const Content = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean })
     <div className="flex min-h-0 flex-1 flex-col gap-1 bg-sidebar px-2 pt-2.5 pb-2 [scrollbar-width:none] short:overflow-y-auto short:overscroll-contain short:*:flex-none">
       <Brand iconOnly={iconOnly} onPhone={onPhone} />
       {/* The padding leaves space for the focus rings of the rows. */}
-      <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-2 overflow-x-hidden overflow-y-auto overscroll-contain px-2 pt-px pb-4 [scrollbar-width:none] short:overflow-visible">
+      <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-2 overflow-x-hidden overflow-y-auto overscroll-contain px-2 pt-px pb-4 [scrollbar-width:none] has-[~*_[data-whats-new]]:pb-11 scroll-pb-8 short:overflow-visible">
         {!iconOnly && <ReviewCard onPick={closeSidebarSheet} />}
         <div className="sticky -top-px z-1 -mx-1 -my-px bg-sidebar px-1 py-px short:static">
           <SidebarNewNoteRow iconOnly={iconOnly} />
@@ -190,8 +190,11 @@ const Content = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean })
         {!iconOnly && <FavoritesSection />}
         {!iconOnly && <RecentSection />}
       </div>
-      <div className="mt-1 flex flex-col short:sticky short:-bottom-2 short:-mb-2 short:bg-sidebar short:pb-2">
-        <WhatsNew />
+      <div className="relative mt-1 flex flex-col short:sticky short:-bottom-2 short:mt-auto short:-mb-2 short:bg-sidebar short:pb-2">
+        {/* It comes after the start, and must not move the rest. */}
+        <div className="absolute inset-x-0 bottom-full bg-sidebar">
+          <WhatsNew />
+        </div>
         <SidebarUserMenu iconOnly={iconOnly} />
       </div>
     </div>
