@@ -335,29 +335,39 @@ test("whoever writes elsewhere by the time that a new note is made stays there",
   await page.locator(outline).getByText("for the new one").waitFor()
 })
 
-test("whoever leaves before a new note is made writes on the page that is open now", async () => {
-  const notes = [{ title: "Here" }, { title: "There" }]
-  const { device, ids } = await openWithNotes(app, `Leaver ${Date.now()}`, notes)
-  const page = await openReady(device, `/o/${ids.Here}`)
-  await waitUntilSaved(page)
-  await page.keyboard.press("n")
-  await page.keyboard.type("Slow one")
-  // Keeps the worker with the database busy.
-  const busy = page.workers().map(worker =>
-    worker.evaluate(() => {
-      for (const end = Date.now() + 3000; Date.now() < end; );
-    }),
-  )
-  await page.keyboard.press("Enter")
-  await page.keyboard.type("for the new one", { delay: 20 })
-  await goTo(page, `/o/${ids.There}`)
-  await page.locator("main").getByRole("heading", { name: "There" }).waitFor()
-  await page.mouse.click(700, 500)
-  await page.keyboard.type("dad had a map", { delay: 60 })
-  await Promise.all(busy)
-  const texts = page.locator(`${outline} [data-block-text]`)
-  await expect.poll(() => texts.allInnerTexts()).toEqual(["A line", "dad had a map"])
-  await page.getByText("“Slow one” is ready.").waitFor()
-  await page.getByRole("button", { name: "Open", exact: true }).click()
-  await page.locator(outline).getByText("for the new one", { exact: true }).waitFor()
-})
+test.each(["the key for new notes", "its path", "its day"])(
+  "whoever leaves before a note is made by %s writes on the page that is open now",
+  async way => {
+    const notes = [{ title: "Here" }, { title: "There" }]
+    const { device, ids } = await openWithNotes(app, `Leaver ${Date.now()}`, notes)
+    const page = await openReady(device, `/o/${ids.Here}`)
+    await waitUntilSaved(page)
+    const place = way === "its day" ? "/journal/2024-05-01" : "/path?p=Slow+one"
+    const start = page.getByRole("button", { name: "Start writing" })
+    const isByKey = way === "the key for new notes"
+    if (isByKey) {
+      await page.keyboard.press("n")
+      await page.keyboard.type("Slow one")
+    } else {
+      await goTo(page, place)
+      await start.waitFor()
+    }
+    // Keeps the worker with the database busy.
+    const busy = page.workers().map(worker =>
+      worker.evaluate(() => {
+        for (const end = Date.now() + 3000; Date.now() < end; );
+      }),
+    )
+    await (isByKey ? page.keyboard.press("Enter") : start.click())
+    await page.keyboard.type("for the new one", { delay: 20 })
+    await goTo(page, `/o/${ids.There}`)
+    await page.locator("main").getByRole("heading", { name: "There" }).waitFor()
+    await page.mouse.click(700, 500)
+    await page.keyboard.type("dad had a map", { delay: 60 })
+    await Promise.all(busy)
+    const texts = page.locator(`${outline} [data-block-text]`)
+    await expect.poll(() => texts.allInnerTexts()).toEqual(["A line", "dad had a map"])
+    await goTo(page, place)
+    await page.locator(outline).getByText("for the new one", { exact: true }).waitFor()
+  },
+)

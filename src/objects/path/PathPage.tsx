@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react"
 import { flushSync } from "react-dom"
-import { useRouteSearch } from "#core/navigation/routes/router.ts"
+import { getRouter, useRouteSearch } from "#core/navigation/routes/router.ts"
 import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { ensureDailyNote } from "#data/objects/datedNotes.ts"
 import { findNoteTitled, loadedObject } from "#data/objects/findObjects.ts"
@@ -60,14 +60,23 @@ const PathPlace = ({ p }: { readonly p: string }) => {
     setIsCreating(true)
     awaitLineAt(button)
     const creation = findOrCreateAt(title)
-    const note = noteAt(title, async () => (await creation).id)
-    const caret = expectCaret(button, note, { to: { pane: "main", line: "first" } })
+    const id = creation.then(object => object.id)
+    const caret = expectCaret(
+      button,
+      noteAt(title, () => id),
+      {
+        to: { pane: "main", line: "first" },
+        // Until the note is made, its caret belongs to this page. Whoever leaves that writes elsewhere.
+        page: getRouter().state.location.pathname,
+      },
+    )
     const stay = () => {
       // Draws the draft at once, so that it takes over the focus before the next key.
       flushSync(() => setIsCreating(false))
       caret.leave()
     }
     try {
+      await id
       const object = await creation
       const isTitled = titlePathKey(object.title) === titlePathKey(title)
       if (isTitled && button.isConnected) {
