@@ -18,11 +18,11 @@ const showNotes = shareDevice(() => app)
 /** Set these to test for longer, or to repeat a failed run. */
 const { DEEDS = 12, SEED = Date.now() % 1_000_000 } = process.env
 
-/** All that deeds can change: the live notes and tasks with their properties, and the loaded texts. */
+/** All that deeds can change: the live notes and tasks with their properties, favorites, and the loaded texts. */
 const look = (page: Page): Promise<string> =>
   page.evaluate(daily => {
     const { __outline } = globalThis as unknown as { __outline: { getState(): OutlineState } }
-    const { objects, trees } = __outline.getState()
+    const { objects, trees, favorites } = __outline.getState()
     const isOwn = (key: string) => {
       const object = objects.get(key)
       return object && !object.deletedAt && object.objectClassId !== daily
@@ -39,7 +39,7 @@ const look = (page: Page): Promise<string> =>
           )
         : [],
     )
-    return [...records, ...texts].sort().join("\n")
+    return [...records, ...texts, `Favorites ${favorites}`].sort().join("\n")
   }, classIds.dailyNote)
 
 interface Hand {
@@ -49,54 +49,57 @@ interface Hand {
   readonly count: number
 }
 
-const taskRows = async ({ page, random }: Hand, section: string) => {
+const showTasks = async ({ page }: Hand, section: string) => {
   await goTo(page, `/tasks?s=${section}`)
-  const rows = page.locator("[data-task-row]")
-  await rows.first().waitFor()
-  return rows.nth(random.below(await rows.count()))
+  const shown = page.locator(`[data-tasks-section=${section}]`)
+  await shown.waitFor()
+  return shown
+}
+
+/** Null if the earlier deeds have left none. */
+const pickTask = async (hand: Hand, section = "all") => {
+  const shown = await showTasks(hand, section)
+  const tasks = shown.locator("[data-task-row], [data-unsorted] li")
+  const count = await tasks.count()
+  return count ? tasks.nth(hand.random.below(count)) : null
 }
 
 /** Leaves any field or dialog of the deed before, which would take the key. */
 const pressCommand = async (hand: Hand, key: string) => {
-  await taskRows(hand, "all")
+  await showTasks(hand, "all")
   await hand.page.getByRole("dialog").waitFor({ state: "detached" })
   await hand.page.getByRole("heading", { level: 1 }).click()
   await hand.page.keyboard.press(key)
 }
 
-const openMenu = async (hand: Hand) => {
-  const row = await taskRows(hand, "all")
-  await row.hover()
-  await row.getByRole("button", { name: "Task menu" }).click()
+const inMenu = (choose: (hand: Hand) => Promise<unknown>) => async (hand: Hand) => {
+  const task = await pickTask(hand)
+  if (!task) return
+  await task.hover()
+  await task.getByRole("button", { name: "Task menu" }).click()
   await hand.page.getByRole("menu").waitFor()
+  await choose(hand)
 }
 
 const quadrants = ["q1", "q2", "q3", "q4"]
 
 const deeds: Readonly<Record<string, (hand: Hand) => Promise<unknown>>> = {
-  tick: async hand => (await taskRows(hand, "all")).getByRole("checkbox").click(),
-  status: async hand => {
-    await openMenu(hand)
-    const status = hand.random.pick(["next", "waiting", "someday", "done"])
-    await hand.page.locator(`[data-task-menu-status=${status}]`).click()
-  },
-  quadrant: async hand => {
-    await openMenu(hand)
-    await hand.page.locator(`[data-task-menu-quadrant=${hand.random.pick(quadrants)}]`).click()
-  },
-  date: async hand => {
-    await openMenu(hand)
-    const name = hand.random.pick([/^Date/, /^Deadline/])
-    await hand.page.getByRole("menuitem", { name }).click()
-    await hand.page.getByRole("menuitem", { name: "Tomorrow", exact: true }).click()
-  },
-  deletion: async hand => {
-    await openMenu(hand)
-    await hand.page.getByRole("menuitem", { name: "Delete" }).click()
-  },
+  tick: async hand => (await pickTask(hand))?.getByRole("checkbox").click(),
+  status: inMenu(({ page, random }) => {
+    const status = random.pick(["next", "waiting", "someday", "done"])
+    return page.locator(`[data-task-menu-status=${status}]`).click()
+  }),
+  quadrant: inMenu(({ page, random }) =>
+    page.locator(`[data-task-menu-quadrant=${random.pick(quadrants)}]`).click(),
+  ),
+  date: inMenu(async ({ page, random }) => {
+    await page.getByRole("menuitem", { name: random.pick([/^Date/, /^Deadline/]) }).click()
+    await page.getByRole("menuitem", { name: "Tomorrow", exact: true }).click()
+  }),
+  deletion: inMenu(({ page }) => page.getByRole("menuitem", { name: "Delete" }).click()),
   drag: async hand => {
-    const row = await taskRows(hand, "quadrant")
-    await row.dragTo(hand.page.locator(`[data-quadrant=${hand.random.pick(quadrants)}] header`))
+    const task = await pickTask(hand, "quadrant")
+    await task?.dragTo(hand.page.locator(`[data-quadrant=${hand.random.pick(quadrants)}] header`))
   },
   newTask: async hand => {
     await pressCommand(hand, "t")
@@ -118,6 +121,14 @@ const deeds: Readonly<Record<string, (hand: Hand) => Promise<unknown>>> = {
       .first()
       .click()
     await page.locator("[data-convert-target]").nth(random.below(3)).click()
+  },
+  star: async ({ page, ids, random }) => {
+    await goTo(page, `/o/${ids[random.pick(["Plan", "Garden"])]}`)
+    await page.locator(`${outline} [data-block-text]`).first().hover()
+    await page
+      .getByRole("button", { name: /favorites/i })
+      .first()
+      .click()
   },
   words: async ({ page, ids, count, random }) => {
     // Words that follow others within a second join their step.

@@ -1,5 +1,7 @@
 /** The user's favourites: object ids in an order of their own, shared by all devices. */
+import type { TransactionKind } from "#model/store/outlineState.ts"
 import { outlineStore, setFavorites } from "#model/store/outlineStore.ts"
+import { pushTransactionEntry } from "#model/store/undo.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { dataStore } from "../store/dataStore.ts"
@@ -48,12 +50,8 @@ export const setFavoritesList = (ids: readonly string[]): Promise<boolean> => sa
 export const reorderFavorites = (ids: readonly string[]): Promise<boolean> =>
   saveFavorites(ids, outlineStore.getState().favorites)
 
-/** A new favourite comes first. */
-export const toggleFavoriteObject = (objectId: string): Promise<boolean> => {
-  const { favorites } = outlineStore.getState()
-  const others = favorites.filter(id => id !== objectId)
-  return reorderFavorites(others.length < favorites.length ? others : [objectId, ...favorites])
-}
+export const removeFavorite = (objectId: string): Promise<boolean> =>
+  reorderFavorites(outlineStore.getState().favorites.filter(id => id !== objectId))
 
 /** Puts each restored object back below the favourite that stood above it before. */
 export const reinsertFavorites = (
@@ -69,4 +67,31 @@ export const reinsertFavorites = (
     list.splice(above === undefined ? 0 : list.indexOf(above) + 1, 0, id)
   }
   return list
+}
+
+interface StarredState {
+  readonly objectId: string
+  readonly favorites: readonly string[]
+}
+
+const starChange: TransactionKind<StarredState> = {
+  move(_, { objectId, favorites }) {
+    const now = outlineStore.getState().favorites
+    const isWanted = favorites.includes(objectId)
+    if (now.includes(objectId) === isWanted) return "noLongerFits"
+    void (isWanted
+      ? reorderFavorites(reinsertFavorites(now, favorites, [objectId]))
+      : removeFavorite(objectId))
+    return "done"
+  },
+}
+
+/** By the user's hand, as a step of undo. A new favourite comes first. */
+export const toggleFavoriteObject = (objectId: string): Promise<boolean> => {
+  const { favorites } = outlineStore.getState()
+  const others = favorites.filter(id => id !== objectId)
+  const next = others.length < favorites.length ? others : [objectId, ...favorites]
+  const [undo, redo] = [favorites, next].map(list => ({ objectId, favorites: list }))
+  pushTransactionEntry(objectId, { kind: starChange, undo: undo!, redo: redo! })
+  return reorderFavorites(next)
 }

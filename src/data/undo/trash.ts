@@ -11,7 +11,7 @@ import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { announce } from "#shared/lib/announce.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { isDatedNote } from "../objects/datedLookup.ts"
-import { reinsertFavorites, setFavoritesList, toggleFavoriteObject } from "../objects/favorites.ts"
+import { reinsertFavorites, removeFavorite, setFavoritesList } from "../objects/favorites.ts"
 import { findNoteTitled, findTag, loadedObject } from "../objects/findObjects.ts"
 import {
   chunksOf,
@@ -48,7 +48,7 @@ export const trashObject = async (objectId: string): Promise<void> => {
   const trashed = { ...object, deletedAt: Date.now() }
   upsertObjects([trashed])
   const { favorites } = outlineStore.getState()
-  const unpinned = favorites.includes(objectId) && toggleFavoriteObject(objectId)
+  const unpinned = favorites.includes(objectId) && removeFavorite(objectId)
   await writeChanges([{ before: object, after: trashed }])
   await unpinned
 }
