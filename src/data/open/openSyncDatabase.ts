@@ -275,6 +275,8 @@ const claimTables = ({ hasTables }: StoredState, userId: string) =>
  * Returns whether it did.
  */
 const restoreDamaged = async (): Promise<boolean> => {
+  // The list of files to send was in the old database, whatever else can be read from that.
+  forgetKnownFiles()
   const found = await readDamagedDatabase()
   if (!found) return false
   await syncDatabase.writeTransaction(async tx => {
@@ -284,7 +286,6 @@ const restoreDamaged = async (): Promise<boolean> => {
     await insertFound(tx, found)
     await nameOwner(tx, found.owner)
   })
-  forgetKnownFiles()
   await followTogether(latestNotes(found))
   return true
 }

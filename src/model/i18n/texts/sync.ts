@@ -308,9 +308,9 @@ export const syncTexts = {
     "Your browser cleared the notes on this device",
   ],
   "offline.localDbClearedBody": [
-    "笔记已从云端重新下载。当时还没上传的修改无法找回。",
-    "筆記已從雲端重新下載。當時還沒上傳的修改無法找回。",
-    "They were downloaded again from the cloud. Edits that had not been uploaded are lost.",
+    "笔记已从云端重新下载。当时还没上传的修改可能已经丢失。",
+    "筆記已從雲端重新下載。當時還沒上傳的修改可能已經遺失。",
+    "They were downloaded again from the cloud. Edits that had not been uploaded may be missing.",
   ],
   "offline.localDbClearedTipWeb": [
     "把应用安装到桌面，浏览器就不容易再清除它的数据。",
