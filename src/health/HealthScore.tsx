@@ -12,7 +12,10 @@ export const HealthScore = () => {
   const total = useStateStore(healthHistory.store, ({ value }) => value.at(-1)?.total)
   if (total === undefined) return null
   return (
-    <span className={`ms-auto ps-2 text-xs tabular-nums ${colorOf(total)}`}>
+    // The score's colour is mixed with the ink of its row, which is stronger while the row is chosen.
+    <span
+      className={`ms-auto ps-2 text-xs tabular-nums [--foreground:currentcolor] ${colorOf(total)}`}
+    >
       {Math.round(total)}
     </span>
   )
