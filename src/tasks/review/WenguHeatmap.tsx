@@ -145,8 +145,8 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
           {months.map((month, column) => (
             <span
               key={columns[column]![0]!.day}
-              // A month that has just begun stands a little farther right, clear of the month before.
-              className="whitespace-nowrap last:-me-2 last:justify-self-end touch:last:me-0"
+              // The outer labels stand a little farther out, clear of their neighbours: "10月" is long.
+              className="whitespace-nowrap first:-ms-1 last:-me-2 last:justify-self-end touch:first:ms-0 touch:last:me-0"
             >
               {/* With one week left of it, the first month gives way to the next. */}
               {month && !months[column + 1] && shortMonth(month)}
