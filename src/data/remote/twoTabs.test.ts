@@ -108,6 +108,36 @@ test("who goes to another tab and writes on there has all words in the line", as
   expect(conflictsOf(server.store!, note)).toEqual([])
 })
 
+test("what two tabs wrote in a line that another device had begun stays together in a line of its own", async () => {
+  const { left, right, other } = await openTabs("Ada Three")
+  const tabs = [left, right]
+  const note = await createNote(left, "Plan", line("one"), line(""))
+  await openOn([...tabs, other], note)
+  const [, blank = ""] = topBlocks(left, note)
+  await settle(left)
+  for (const tab of tabs) tab.goOffline()
+  write(left, note, blank, "it")
+  write(right, note, blank, "rains")
+  // Neither tab shows the other's words yet.
+  for (const tab of tabs) tab.data.outlineStore.setState({ mergeBusy: true })
+  for (const tab of tabs) await tab.data.flushSaves()
+  write(other, note, blank, "call Tom")
+  await settle(other)
+  for (const tab of tabs) await tab.goOnline()
+  await settle(left)
+  for (const tab of tabs) tab.data.outlineStore.setState({ mergeBusy: false })
+  // This is only saved once the words have moved.
+  write(left, note, blank, "it still")
+  await left.data.refreshTables(new Set(["blocks"]))
+  await settle(left)
+  for (const tab of tabs) {
+    const words = () => (linesOf(tab, note)[2] ?? "").split(" ").toSorted().join()
+    await waitUntil(() => words() === "it,rains,still", "all words")
+    expect(linesOf(tab, note).slice(0, 2)).toEqual(["one", "call Tom"])
+  }
+  expect(conflictsOf(server.store!, note)).toEqual([])
+})
+
 test("a note that one tab has no more use for stays up to date in the other", async () => {
   const { left, right, other } = await openTabs("Ben")
   const note = await createNote(left, "Plan", line("one"))

@@ -269,12 +269,7 @@ const writeBlocks = async (
   const blocks = upserts.map(row => keepUnseenChange(row, unseen.get(row.id)))
   const rows = blocks.map(({ row }) => row)
   if (rows.length > 0) await upsertBlocks(tx, rows)
-  // Other tabs may still show the text from before.
-  const before = new Map(seen?.map(({ id, content }) => [id, content]))
-  await rememberTexts(
-    tx,
-    rows.filter(({ id, content }) => (before.get(id) ?? content) !== content),
-  )
+  await rememberTexts(tx, rows, seen ?? [])
   for (const { objectId, deletes } of objects) {
     if (deletes.length === 0) continue
     // Only blocks that are still in this object are deleted, not those that moved to another one

@@ -15,6 +15,7 @@ import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.t
 import type { SyncDatabase } from "../sync/syncDatabase.ts"
 import type { BlockWrites } from "./blockEdits.ts"
 import { idList, inIds } from "./rowReads.ts"
+import { rememberTexts } from "./writtenTexts.ts"
 
 const { columns } = syncedTables.blocks
 
@@ -106,6 +107,12 @@ const leaveLine = async (tx: LockContext, taken: Row): Promise<void> => {
 
   const line: Row = { ...taken, kind: null, props: null, version: 0, ...written }
   const own = await addLine(tx, { ...line, sort_key: await keyBeside(tx, line) })
+  // Each tab may have written a part of the words, and show the new line with only these.
+  await rememberTexts(
+    tx,
+    [{ id: own, content: String(line.content) }],
+    [{ id: own, content: empty }],
+  )
   if (!isShown) return
   await tx.execute(
     "INSERT INTO local_own_words (own_id, line_id, content, props) VALUES (?, ?, ?, ?)",

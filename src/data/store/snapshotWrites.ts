@@ -37,6 +37,7 @@ import {
   snapshotBlockRows,
   snapshotObjectIds,
 } from "./snapshots.ts"
+import { rememberTexts } from "./writtenTexts.ts"
 
 /** The rows and values that differ between two snapshots. */
 const snapshotChange = ({ before, after }: Snapshots) => {
@@ -109,7 +110,8 @@ const isStoredAsBefore = async (tx: LockContext, change: SnapshotChange): Promis
 }
 
 const writeChange = async (tx: LockContext, change: SnapshotChange): Promise<void> => {
-  const { before, after, blocksAfter, objectIds, blockIds, redirectIds, favorites } = change
+  const { before, after, blocksBefore, blocksAfter, objectIds, blockIds, redirectIds, favorites } =
+    change
   const deleteRows = (table: string, ids: readonly string[]) =>
     tx.execute(`DELETE FROM ${table} WHERE id ${inIds}`, [idList(ids)])
 
@@ -119,7 +121,9 @@ const writeChange = async (tx: LockContext, change: SnapshotChange): Promise<voi
   await updateObjectRows(tx, (objects.get(true) ?? []).map(objectToRow))
   await insertObjects(tx, (objects.get(false) ?? []).map(objectToRow))
   await deleteRows("blocks", missingIn(blockIds, blocksAfter))
-  await upsertBlocks(tx, valuesIn(blockIds, blocksAfter), { updated: true })
+  const written = valuesIn(blockIds, blocksAfter)
+  await upsertBlocks(tx, written, { updated: true })
+  await rememberTexts(tx, written, valuesIn(blockIds, blocksBefore))
   for (const id of redirectIds) {
     const target = after.redirects?.get(id)
     if (target === undefined) continue

@@ -7,10 +7,16 @@ import { sameColumn } from "#exchange/mergeRow.ts"
 import type { BlockRow } from "#exchange/rowMappers.ts"
 import { idList, inIds } from "./rowReads.ts"
 
+type Line = Pick<BlockRow, "id" | "content">
+
+/** `before` has the lines as other tabs may still show them. New ones are only here. */
 export const rememberTexts = async (
   tx: LockContext,
-  rows: readonly Pick<BlockRow, "id" | "content">[],
+  written: readonly Line[],
+  before: readonly Line[],
 ): Promise<void> => {
+  const texts = new Map(before.map(({ id, content }) => [id, content]))
+  const rows = written.filter(({ id, content }) => (texts.get(id) ?? content) !== content)
   if (!rows.length) return
   await tx.execute(
     `INSERT OR REPLACE INTO local_texts (id, content)
@@ -25,10 +31,9 @@ export const findWrittenHere = async (
   rows: readonly BlockRow[],
 ): Promise<ReadonlySet<string>> => {
   if (!rows.length) return new Set()
-  const written = await tx.getAll<Pick<BlockRow, "id" | "content">>(
-    `SELECT id, content FROM local_texts WHERE id ${inIds}`,
-    [idList(rows.map(({ id }) => id))],
-  )
+  const written = await tx.getAll<Line>(`SELECT id, content FROM local_texts WHERE id ${inIds}`, [
+    idList(rows.map(({ id }) => id)),
+  ])
   const texts = new Map(written.map(({ id, content }) => [id, content]))
   const isHere = ({ id, content }: BlockRow) =>
     texts.has(id) && sameColumn("content", texts.get(id), content)
