@@ -158,9 +158,18 @@ function* run(upload: Upload, request: UploadRequest): Steps<readonly Outcome[]>
 }
 
 /**
- * A device numbers its transactions upwards. If a new one has an old number, its sender is a copy of the
- * device, as with a copied browser profile, or was set back to an earlier state. From here on it is a device
- * of its own: otherwise its edits would look as if they had been made with the other's in sight.
+ * A device numbers its transactions upwards. If a new one has an old number, or its sender doesn't know of the
+ * last one, the sender is a copy of the device, as with a copied browser profile, or was set back to an earlier
+ * state.
+ */
+const isFromCopy = ({ operationId, isPart, after }: UploadRequest, lastTx: number): boolean => {
+  const tx = txOf(operationId)
+  return !isPart && tx > 0 && (tx <= lastTx || (after !== null && after < lastTx))
+}
+
+/**
+ * From here on a copy is a device of its own. Otherwise its edits would look as if they had been made with the
+ * other's in sight.
  */
 const newOperationId = (operationId: string, digest: string): string => {
   const hash = createHash("sha256").update(operationId + digest)
@@ -174,7 +183,7 @@ const newOperationId = (operationId: string, digest: string): string => {
  */
 export function* uploadSteps(store: Store, account: Account, body: unknown): Steps<UploadAnswer> {
   const request = readUploadRequest(body)
-  const { ops, atomic, quiet, isPart } = request
+  const { ops, atomic, quiet } = request
   const tx = txOf(request.operationId)
   const digest = yield* digestOf(request)
   const sql = statements(store)
@@ -182,7 +191,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
   let { operationId } = request
   let earlier = outcomesOf(operationId)
   const lastTx = sql.lastTx.get(account.id, clientOf(operationId)) ?? 0
-  const isCopy = earlier === undefined && !isPart && tx > 0 && tx <= lastTx
+  const isCopy = earlier === undefined && isFromCopy(request, lastTx)
   if (isCopy) {
     operationId = newOperationId(operationId, digest)
     earlier = outcomesOf(operationId)

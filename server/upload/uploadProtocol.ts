@@ -18,6 +18,8 @@ export interface UploadRequest {
   readonly yieldsLines: boolean
   /** Whether the transaction comes in several uploads, which all have its number. */
   readonly isPart: boolean
+  /** The device's last transaction that it knows to be accepted. Null if it doesn't tell. */
+  readonly after: number | null
 }
 
 type UploadStatus = "applied" | "unchanged" | "conflict" | "redirected" | "rejected"
@@ -99,6 +101,7 @@ export const readUploadRequest = (body: unknown): UploadRequest => {
     quiet: body.quiet === true,
     yieldsLines: body.yieldsLines === true,
     isPart: body.isPart === true,
+    after: typeof body.after === "number" ? body.after : null,
   }
 }
 

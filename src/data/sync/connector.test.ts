@@ -68,7 +68,7 @@ test("each transaction goes up by itself, with its marks", async () => {
   const [first, second, third] = bodies()
   expect(first).toMatchObject({ atomic: true, ops: [{ id: "0a" }, { id: "0b" }] })
   expect(second).toMatchObject({ quiet: true, ops: [{ op: "PUT", table: "blocks", id: "1a" }, {}] })
-  expect(Object.keys(third)).toEqual(["operationId", "ops", "yieldsLines"])
+  expect(Object.keys(third)).toEqual(["operationId", "ops", "yieldsLines", "after"])
   const clientId = await database.getClientId()
   const ids = [first, second, third].map(body => body.operationId.split(":"))
   expect(ids.map(([client]) => client)).toEqual([clientId, clientId, clientId])

@@ -99,12 +99,29 @@ const rejectedAsUnit: UploadResult = { id: null, table: null, status: "rejected"
 const readClientId = async (database: CommonPowerSyncDatabase): Promise<string> =>
   (await database.get<{ id: string }>("SELECT powersync_client_id() AS id")).id
 
+const acceptedKey = "accepted_tx"
+
+const readAcceptedTx = async (database: CommonPowerSyncDatabase): Promise<number | undefined> => {
+  const sql = "SELECT value FROM local_meta WHERE key = ?"
+  const stored = await database.getOptional<{ value: string }>(sql, [acceptedKey])
+  return stored ? Number(stored.value) : undefined
+}
+
+/** Transactions that are sent again to a restored server have negative numbers, and don't count. */
+const keepAcceptedTx = async (database: CommonPowerSyncDatabase, txId = 0): Promise<void> => {
+  if (txId <= 0) return
+  const sql = "INSERT OR REPLACE INTO local_meta (key, value) VALUES (?, ?)"
+  await database.execute(sql, [acceptedKey, String(txId)])
+}
+
 /** Members that all pieces of one transaction share. */
 interface UploadFrame {
   readonly operationId: string
   readonly atomic: boolean
   readonly quiet: boolean
   readonly yieldsLines: boolean
+  /** The last transaction that the server has accepted. A copy of this device doesn't know of it. */
+  readonly after: number | undefined
   readonly isPart?: boolean
 }
 
@@ -114,7 +131,7 @@ const sendPiece = async (
   frame: UploadFrame,
   ops: readonly UploadOp[],
 ): Promise<UploadAnswer | null> => {
-  const { operationId, atomic, quiet, yieldsLines, isPart } = frame
+  const { operationId, atomic, quiet, yieldsLines, after, isPart } = frame
   const init: RequestInit = {
     method: "POST",
     credentials: "same-origin",
@@ -128,6 +145,7 @@ const sendPiece = async (
       ...(atomic && { atomic }),
       ...(quiet && { quiet }),
       ...(yieldsLines && { yieldsLines }),
+      ...(after !== undefined && { after }),
       ...(isPart && { isPart }),
     }),
   }
@@ -199,6 +217,7 @@ const uploadTransaction = async (
     quiet,
     // Changes that a restored server had lost keep their lines, as they aren't new text.
     yieldsLines: txId !== undefined && txId > 0,
+    after: await readAcceptedTx(database),
   }
   const ops = transaction.crud.map(toUploadOp)
   const answer = await sendPieces(database, frame, atomic ? [ops] : inPieces(ops))
@@ -214,6 +233,7 @@ const uploadTransaction = async (
   const told = refused ? [results.find(cannotBeKept) ?? rejectedAsUnit] : results
   queueUploadResults(await addResultObjectIds(database, told))
   await keepUploaded(database, txId, answer, { atomic, quiet })
+  await keepAcceptedTx(database, txId)
   if (typeof answer.clientId === "string") {
     const sql = "UPDATE ps_kv SET value = ? WHERE key = 'client_id'"
     await database.execute(sql, [answer.clientId])
