@@ -13,7 +13,13 @@ import { tellProxyLimit } from "../api/proxyLimit.ts"
 import { queueNamedFiles, returnLostFiles } from "../assets/lostFiles.ts"
 import { followWrittenBodies } from "../bodies/writtenBodies.ts"
 import { moveWordsFromTakenLines } from "../store/ownLines.ts"
-import { keepUploaded, lastOpToTell, sendLostRows, writerOf } from "./restoredServer.ts"
+import {
+  keepLastCopies,
+  keepUploaded,
+  lastOpToTell,
+  sendLostRows,
+  writerOf,
+} from "./restoredServer.ts"
 import { syncDatabase } from "./syncDatabase.ts"
 import { recordUploadFailure, recordUploadSuccess, uploadHeld } from "./uploadBackoff.ts"
 import { cannotBeKept, queueUploadResults, type UploadResult } from "./uploadNotices.ts"
@@ -302,6 +308,7 @@ export class SyncConnector implements PowerSyncBackendConnector {
     for (;;) {
       const transaction = await database.getNextCrudTransaction()
       if (!transaction) return
+      if (await keepLastCopies(database, transaction)) continue
       await uploadTransaction(database, transaction)
     }
   }

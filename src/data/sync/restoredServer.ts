@@ -3,6 +3,7 @@
  * have these rows send them again, before anything else, and before they take over what the server
  * has now.
  */
+import type { CrudTransaction } from "@powersync/common"
 import { deletionsTx, receivedMark, receivedTx } from "#exchange/returnedRows.ts"
 import {
   type SyncedTable,
@@ -246,14 +247,31 @@ const queueUploaded = (restoredFrom: number) => [
 ]
 
 /**
- * Notes that were still to be deleted for good go only into the trash: a restored server's copy can be the
- * last with a line that was moved to another note. A merged note keeps nothing back.
+ * Until this device has what a restored server has now, notes that are to be deleted for good go only into
+ * the trash: the server's copy can be the last with a line that was moved to another note. A merged note keeps
+ * nothing back.
  */
 const softenWaiting = `UPDATE ${uploadQueueTable}
   SET data = json_set(data, '$.op', 'PATCH', '$.data.deleted_at', strftime('%Y-%m-%dT%H:%M:%fZ'))
-  WHERE data ->> 'op' = 'DELETE' AND data ->> 'type' = 'objects' AND data ->> 'id' NOT IN (
+  WHERE data ->> 'op' = 'DELETE' AND data ->> 'type' = 'objects' AND tx_id > 0 AND data ->> 'id' NOT IN (
     SELECT data ->> 'id' FROM ${uploadQueueTable} WHERE data ->> 'type' = 'object_redirects'
   )`
+
+/**
+ * Must be called before a transaction is uploaded. True if that has changed the queue, so that it must be read
+ * again.
+ */
+export const keepLastCopies = async (
+  database: SyncDatabase,
+  { crud, transactionId = 0 }: CrudTransaction,
+): Promise<boolean> => {
+  const isDeletion = crud.some(({ op, table }) => op === "DELETE" && table === "objects")
+  if (!isDeletion || transactionId <= 0) return false
+  // What was sent back to the server stays here until the device has everything from it.
+  const sql = `SELECT 1 FROM ${uploadedTable} WHERE tx_id < 0 LIMIT 1`
+  if (!(await database.getOptional(sql))) return false
+  return ((await database.execute(softenWaiting)).rowsAffected ?? 0) > 0
+}
 
 /** Queues everything that the server says it has lost. False when that is nothing. */
 export const sendLostRows = async (database: SyncDatabase, answer: unknown): Promise<boolean> => {
