@@ -240,10 +240,9 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
       })
     }
     const dayTags = day === null ? [] : own
-    if (specs.length > 0 || dayTags.length > 0) {
-      const lines = importedLines(objectId, specs, names.titleOf)
-      bodies.push({ objectId, dayTags, lines, fileId: note.fileId })
-    }
+    // Also without any lines, as the file can have had some in its last import.
+    const lines = importedLines(objectId, specs, names.titleOf)
+    bodies.push({ objectId, dayTags, lines, fileId: note.fileId })
     blocks += size
     if (blocks < blocksPerBatch && notes.length < notesPerBatch) continue
     await flush()

@@ -305,7 +305,12 @@ export const mergeLines = (upload: Upload, { objectId, lines, fileId }: Imported
   const text = all.map(line => line.text).join("\n")
   const earlier = gone.length > 0 ? present.filter(isFromFile).map(textOf).join("\n") : ""
   // Another folder of the same name can have a file of the same name.
-  if (!earlier.trim() || isLaterVersion(text, earlier) || isLaterVersion(earlier, text)) {
+  const isSameFile =
+    all.length === 0 ||
+    !earlier.trim() ||
+    isLaterVersion(text, earlier) ||
+    isLaterVersion(earlier, text)
+  if (isSameFile) {
     for (const row of gone) write({ ...row, deleted_at: upload.now })
   }
   return { isChanged, brought }

@@ -543,6 +543,13 @@ const corrected: readonly Corrected[] = [
     versions: ["- one\n- two\n- three\n- four", "- three\n- one\n  - four\n- two"],
     lines: ["three", "one", "  four", "two"],
   },
+  { title: "Emptied", versions: ["one\n\ntwo", ""], lines: [] },
+  {
+    title: "Emptied and back",
+    versions: ["one\n\ntwo", "# Emptied and back", "two\n\nthree"],
+    here: { one: "one and a half" },
+    lines: ["one and a half", "two", "three"],
+  },
   { title: "2024-03-04", versions: ["- milk\n- call Tom", "- call Tom"], lines: ["call Tom"] },
 ]
 

@@ -180,7 +180,9 @@ const deletionReader = (store: ReadStore, spaceId: string) => {
       redirectTarget({ read: store.readRow }, id) === null
     )
   }
-  const lines = store.db.prepare<[string]>("SELECT 1 FROM imported_files WHERE file_id = ?")
+  const lines = store.db.prepare<[string]>(
+    "SELECT 1 FROM imported_files WHERE file_id = ? AND lines <> '[]'",
+  )
   return ({ day, fileId }: NamedNote, objectId: string): boolean => {
     if (day === null) return isGone(objectId)
     const isLiveDay = isObjectLive(store.readRow("objects", objectId))
