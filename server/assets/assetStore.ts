@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto"
 import { createWriteStream, mkdirSync, rmSync } from "node:fs"
-import { open, rename, rm, stat } from "node:fs/promises"
+import { open, rename, rm, stat, writeFile } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import type { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
@@ -18,6 +18,13 @@ interface AssetInfo {
 export interface StoredAsset extends AssetInfo {
   readonly id: string
   readonly path: string
+}
+
+/** A file whose id was computed from its bytes here. */
+export interface ReadAsset {
+  readonly id: string
+  readonly mime: string
+  readonly bytes: Uint8Array
 }
 
 interface AssetRow extends AssetInfo {
@@ -39,6 +46,8 @@ interface AssetStore {
   receive(accountId: string, id: string, bytes: Readable): Promise<void>
   /** Ends an upload. False if the announced file hasn't arrived in full. */
   complete(accountId: string, id: string): Promise<boolean>
+  /** Stores files that the server has read itself, with one write to the database for all of them. */
+  add(accountId: string, files: readonly ReadAsset[]): Promise<void>
   list(accountId: string): Promise<StoredAsset[]>
   find(accountId: string, id: string): Promise<(AssetInfo & { readonly path: string }) | null>
 }
@@ -69,6 +78,11 @@ const openAssetStore = ({ db }: Store): AssetStore => {
   const markReceived = db.prepare("UPDATE assets SET received = 1 WHERE account_id = ? AND id = ?")
   const markComplete = db.prepare(
     "UPDATE assets SET completed_at = ? WHERE account_id = ? AND id = ? AND completed_at IS NULL",
+  )
+  const addRow = db.prepare(
+    `INSERT INTO assets (account_id, id, size, mime, received, completed_at) VALUES (?, ?, ?, ?, 1, ?)
+    ON CONFLICT DO UPDATE SET size = excluded.size, mime = excluded.mime, received = 1,
+      completed_at = excluded.completed_at`,
   )
 
   const pathOf = (id: string) => {
@@ -137,6 +151,24 @@ const openAssetStore = ({ db }: Store): AssetStore => {
       if (!row?.received || (await storedSize(id)) !== row.size) return false
       markComplete.run(new Date().toISOString(), accountId, id)
       return true
+    },
+    add: async (accountId, files) => {
+      await Promise.all(
+        files.map(async ({ id, bytes }) => {
+          const part = join(incoming, randomUUID())
+          try {
+            await writeFile(part, bytes, { flush: true, mode: 0o600 })
+            await rename(part, pathOf(id))
+          } finally {
+            await rm(part, { force: true })
+          }
+        }),
+      )
+      await flushFolder()
+      const now = new Date().toISOString()
+      db.transaction(() => {
+        for (const { id, mime, bytes } of files) addRow.run(accountId, id, bytes.length, mime, now)
+      })()
     },
   }
 }

@@ -1,32 +1,43 @@
 /** Stores the pictures and drawings of an import, several at the same time, since the disk takes longest. */
 import { createHash } from "node:crypto"
-import type { Ask, ImportedAsset } from "./mainThreadCalls.ts"
+import type { ReadAsset } from "../assets/assetStore.ts"
+import type { Ask } from "./mainThreadCalls.ts"
 
-const mostAtOnce = 8
+const mostAtOnce = 32
 const mostBytesAtOnce = 16 * 1024 ** 2
 
-export const createAssetWriter = (ask: Ask) => {
-  let waiting = new Map<string, ImportedAsset>()
+export const createAssetWriter = async (ask: Ask) => {
+  /** The ids of all files that the account has, or will have with the next ones. */
+  const known = new Set(await ask("listAssets", undefined))
+  let waiting: ReadAsset[] = []
   let size = 0
-  /** Resolves once all files are stored. */
-  const flush = async (): Promise<void> => {
-    const files = [...waiting.values()]
-    waiting = new Map()
+  let storing = Promise.resolve()
+  /** Begins to store the files that wait, once the ones before them are stored. */
+  const storeWaiting = async (): Promise<void> => {
+    const files = waiting
+    waiting = []
     size = 0
-    if (files.length > 0) await ask("storeAssets", files)
+    await storing
+    if (files.length > 0) storing = ask("storeAssets", files)
   }
   return {
-    flush,
-    /** Returns the file's id. The file is stored with the next ones. */
+    has: (id: string): boolean => known.has(id),
+    /** Resolves once all files are stored. */
+    flush: async (): Promise<void> => {
+      await storeWaiting()
+      await storing
+    },
+    /** Returns the file's id. The file is stored with the next ones, while others are read. */
     add: async (bytes: Buffer, mime: string): Promise<string> => {
       const id = createHash("sha256").update(bytes).digest("hex")
-      if (waiting.has(id) || (await ask("hasAsset", id))) return id
-      waiting.set(id, { id, mime, bytes })
+      if (known.has(id)) return id
+      known.add(id)
+      waiting.push({ id, mime, bytes })
       size += bytes.length
-      if (waiting.size >= mostAtOnce || size >= mostBytesAtOnce) await flush()
+      if (waiting.length >= mostAtOnce || size >= mostBytesAtOnce) await storeWaiting()
       return id
     },
   }
 }
 
-export type AssetWriter = ReturnType<typeof createAssetWriter>
+export type AssetWriter = Awaited<ReturnType<typeof createAssetWriter>>

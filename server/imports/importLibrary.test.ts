@@ -223,19 +223,18 @@ test("what is written in Home while a library arrives stays, and so does a new n
   const content = await exported(ann)
   const { home, firstLine } = homeOf(bea)
   const assets = assetsOf(server.store!)
-  const { has } = assets
-  let written: Promise<void> | undefined
-  vi.spyOn(assets, "has").mockImplementation((...asked) => {
-    written ??= change(bea, writeLine(firstLine, "my first words"), {
+  const { list } = assets
+  // The import asks for the files right after it has read the notes.
+  vi.spyOn(assets, "list").mockImplementation(async accountId => {
+    await change(bea, writeLine(firstLine, "my first words"), {
       op: "PATCH",
       table: "objects",
       id: home,
       data: { title: "Start" },
     })
-    return has(...asked)
+    return list(accountId)
   })
   await importInto(bea, content).finally(() => vi.restoreAllMocks())
-  await written
   expect(notesOf(bea)).toEqual(["Plan: Week, ", "Start: my first words, from before"])
 })
 

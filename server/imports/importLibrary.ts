@@ -65,6 +65,19 @@ async function* inBatches<T extends { readonly op: RowOp }>(
   if (batch.length > 0) yield batch
 }
 
+/** Writes each batch while the next one is read. */
+const writeWhileReading = async <T>(
+  batches: AsyncIterable<T>,
+  write: (batch: T) => Promise<void>,
+): Promise<void> => {
+  let writing = Promise.resolve()
+  for await (const batch of batches) {
+    await writing
+    writing = write(batch)
+  }
+  await writing
+}
+
 export const importLibrary = async (
   { store, spaceId, job }: ImportTask & { readonly store: ReadStore },
   files: LibraryFiles,
@@ -77,10 +90,10 @@ export const importLibrary = async (
 
   let assetsDone = 0
   await tell({ stage: "assets", assetsDone, assetsTotal: files.assets.size }, true)
-  const assets = createAssetWriter(ask)
+  const assets = await createAssetWriter(ask)
   for (const [id, file] of files.assets) {
     const isFile = file.size > 0 && file.size <= fileSizeLimit
-    if (isFile && !(await ask("hasAsset", id))) {
+    if (isFile && !assets.has(id)) {
       const bytes = await file.read()
       const stored = await assets.add(bytes, mimeOf(bytes, plan.mimes.get(id)))
       if (stored !== id) throw new PackageRefused("corrupt_package")
@@ -92,19 +105,19 @@ export const importLibrary = async (
   const newNotes = new Set<string>()
   let notesDone = 0
   await tell({ stage: "notes", assetsDone, notesDone, notesTotal }, true)
-  for await (const objects of inBatches(objectsToWrite(plan), 100)) {
+  await writeWhileReading(inBatches(objectsToWrite(plan), 100), async objects => {
     for (const id of await ask("writeLibraryObjects", objects)) newNotes.add(id)
     notesDone += objects.length
     await tell({ notesDone: Math.min(notesDone, notesTotal) })
-  }
+  })
 
   let blocksDone = 0
   await tell({ stage: "blocks", notesDone: notesTotal, blocksDone, blocksTotal }, true)
-  for await (const lines of inBatches(linesToWrite(plan, newNotes), 200)) {
+  await writeWhileReading(inBatches(linesToWrite(plan, newNotes), 200), async lines => {
     await ask("writeLibraryLines", lines)
     blocksDone += lines.length
     await tell({ blocksDone })
-  }
+  })
   for await (const changes of inBatches(unsentToWrite(plan), 200)) {
     await ask("writeUnsent", changes)
   }

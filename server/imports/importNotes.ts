@@ -162,7 +162,7 @@ const notesPerBatch = 50
 export const importNotes = async (task: NotesTask, content: SourceContent, ask: Ask) => {
   const { store, spaceId, job } = task
   const tell = progressTeller(ask)
-  const assets = createAssetWriter(ask)
+  const assets = await createAssetWriter(ask)
   const images = createImageStoring(content.images, assets)
   const assetsTotal = Number(job.report.assets) || 0
   const start = { assetsDone: 0, assetsTotal, notesDone: 0, notesTotal: content.notes.length }
@@ -179,26 +179,35 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
   let bodies: NewBody[] = []
   let blocks = 0
   let blocksDone = 0
-  const flush = async (): Promise<void> => {
+  const blocksTotal = Number(job.report.blocks) || 0
+  let writing = Promise.resolve()
+  /** Begins to write all notes that were read, once the ones before them are written. */
+  const flush = async (notesDone: number): Promise<void> => {
     await assets.flush()
-    // A single note can name thousands of new ones.
     const named: NewNote[] = []
     for (const object of names.takeNew()) {
       const note = { ...object, changedAt: now }
       if (store.readRow("objects", object.id)) deleted.set(object.id, note)
       else named.push(note)
     }
-    for (let at = 0; at < named.length; at += notesPerBatch) {
-      const batch = { notes: named.slice(at, at + notesPerBatch), bodies: [] }
-      await ask("writeNotes", batch)
-    }
-    await ask("writeNotes", { notes, bodies, linked: [...deleted.values()] })
-    blocksDone += blocks
+    const batch = { notes, bodies, linked: [...deleted.values()] }
+    const size = blocks
+    const assetsDone = images.count()
     notes = []
     bodies = []
     blocks = 0
+    const write = async () => {
+      // A single note can name thousands of new ones.
+      for (let at = 0; at < named.length; at += notesPerBatch) {
+        await ask("writeNotes", { notes: named.slice(at, at + notesPerBatch), bodies: [] })
+      }
+      await ask("writeNotes", batch)
+      blocksDone += size
+      await tell({ stage: "blocks", assetsDone, notesDone, blocksDone, blocksTotal })
+    }
+    await writing
+    writing = write()
   }
-  const blocksTotal = Number(job.report.blocks) || 0
   for (const [index, note] of planned.entries()) {
     const { id, title, classId, aliases, day, file, isDeleted } = note
     if (isDeleted && !bringsBack(job)) continue
@@ -245,11 +254,10 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     bodies.push({ objectId, dayTags, lines, fileId: note.fileId })
     blocks += size
     if (blocks < blocksPerBatch && notes.length < notesPerBatch) continue
-    await flush()
-    const assetsDone = images.count()
-    await tell({ stage: "blocks", assetsDone, notesDone: index + 1, blocksDone, blocksTotal })
+    await flush(index + 1)
   }
-  await flush()
+  await flush(planned.length)
+  await writing
   const end = { assetsDone: assetsTotal, notesDone: planned.length, blocksTotal: blocksDone }
   await tell({ ...end, blocksDone }, true)
   const { add, found } = collectRenamed(store, job.id)

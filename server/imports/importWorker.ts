@@ -1,6 +1,7 @@
 /** The thread that reads the package of an import. */
 import { once } from "node:events"
 import { parentPort, workerData } from "node:worker_threads"
+import { createQueue } from "#shared/lib/queue.ts"
 import { importLibrary, libraryReport } from "./importLibrary.ts"
 import { checkNotes, importNotes } from "./importNotes.ts"
 import type { ImportReport } from "./importReport.ts"
@@ -17,13 +18,16 @@ const say = (message: ThreadMessage): void => port.postMessage(message)
 
 const clearLog = createLogClearing((workerData as ImportTask).databaseFile)
 
-const ask: Ask = async (name, value) => {
-  const answered = once(port, "message")
-  say({ ask: name, value })
-  const [answer] = await answered
-  clearLog()
-  return answer
-}
+const calls = createQueue()
+
+const ask: Ask = (name, value) =>
+  calls(async () => {
+    const answered = once(port, "message")
+    say({ ask: name, value })
+    const [answer] = await answered
+    clearLog()
+    return answer
+  })
 
 const work = async (task: ImportTask): Promise<ImportReport> => {
   const { source, job } = task
