@@ -325,6 +325,8 @@ test.each<{
   go: (client: TestClient, monday: string, tuesday: string, friday: string) => Promise<void>
   /** What the user does offline before the device hears of the loss. */
   goOn?: (client: TestClient, monday: string) => Promise<void>
+  /** What the user does while nothing arrives from the restored server yet. */
+  goOnUnheard?: (client: TestClient, monday: string) => Promise<void>
 }>([
   {
     way: "whose old note was deleted for good",
@@ -344,6 +346,11 @@ test.each<{
       await data.trashObject(monday)
       await data.deleteForever([monday])
     },
+  },
+  {
+    way: "whose old note is deleted for good before the device has what the server has now",
+    go: (client, monday, tuesday) => carry(client, monday, tuesday),
+    goOnUnheard: deleteForGood,
   },
   {
     way: "as another one",
@@ -367,7 +374,7 @@ test.each<{
   },
 ])(
   "a line that went on after the backup to a note that no device has any more isn't lost: $way",
-  async ({ go, goOn }) => {
+  async ({ go, goOn, goOnUnheard }) => {
     const laptop = await openDevice(await createAccount(server, "Ada"))
     await startPage(laptop)
     const picture = await laptop.data.storeAsset(new Blob(["a picture"], { type: "image/png" }))
@@ -390,6 +397,13 @@ test.each<{
     await goOn?.(laptop, monday)
     await restore()
     await laptop.goOnline()
+    if (goOnUnheard) {
+      laptop.network.muteSockets()
+      await settle(laptop)
+      await goOnUnheard(laptop, monday)
+      laptop.goOffline()
+      await laptop.goOnline()
+    }
     await settle(laptop)
     const texts = server.store!.db.prepare<[], string>(
       `SELECT content || ifnull(props, '') FROM blocks JOIN objects ON objects.id = object_id
