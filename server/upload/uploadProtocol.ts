@@ -84,7 +84,7 @@ export class MalformedUpload extends Error {
   override name = "MalformedUpload"
 }
 
-const mostOps = 100_000
+export const mostOps = 100_000
 
 export const readUploadRequest = (body: unknown): UploadRequest => {
   if (!isRecord(body) || typeof body.operationId !== "string" || body.operationId === "") {

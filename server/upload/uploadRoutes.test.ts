@@ -28,8 +28,15 @@ test("of a change that no row can hold only its name is read, and the longest te
   const read = (await send(JSON.stringify(whole), 60_000)) as typeof whole
   expect(read.ops[0]?.data?.content.length).toBe(longestValue)
   const long = { op: "PUT", table: "blocks", id: "b", data: { content: "x".repeat(30_000_000) } }
-  const { ops } = (await send(JSON.stringify({ ops: [long, { id: "c" }] }), 60_000)) as {
+  const full = { ...long, data: { content: Array(2000).fill({}) } }
+  const { ops } = (await send(JSON.stringify({ ops: [long, full, { id: "c" }] }), 60_000)) as {
     ops: object[]
   }
-  expect(ops).toEqual([{ op: "PUT", table: "blocks", id: "b", refused: "too_large" }, { id: "c" }])
+  const refused = { op: "PUT", table: "blocks", id: "b", refused: "too_large" }
+  expect(ops).toEqual([refused, refused, { id: "c" }])
+})
+
+test("an upload of countless empty changes is refused while it arrives", async () => {
+  const endless = `{"ops":[${"{},".repeat(100_001)}`
+  await expect(send(endless, 60_000)).rejects.toMatchObject({ reply: { status: 413 } })
 })

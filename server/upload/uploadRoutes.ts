@@ -8,7 +8,7 @@ import { failure, json } from "../http/reply.ts"
 import { lastOp } from "../sync/opReader.ts"
 import { restoredFrom, startsToTell } from "../sync/serverStarts.ts"
 import { uploadSteps } from "./handleUpload.ts"
-import { MalformedUpload } from "./uploadProtocol.ts"
+import { MalformedUpload, mostOps } from "./uploadProtocol.ts"
 
 /**
  * The limits of an upload. They are far above what anybody writes at once, since a refused upload blocks
@@ -21,6 +21,7 @@ const longestFrame = 2_000_000
 
 const quote = 0x22
 const backslash = 0x5c
+const comma = 0x2c
 
 /** The nesting of the changes: records in a list in the body. */
 const depthOfChange = 3
@@ -31,6 +32,9 @@ const depthOfChange = 3
  */
 const longestChange = 7 * longestValue
 const headBytes = 1000
+
+/** The most values of a change: a row has some twenty columns, with a value before and after the edit. */
+const mostValues = 1000
 
 /** Reads the table and the id at the beginning of a change. */
 const readHead = (json: string): unknown => {
@@ -51,18 +55,24 @@ const createCutter = (takeRecord: (json: string, isWhole: boolean) => string) =>
   let aroundLength = 0
   let begun: Buffer[] = []
   let begunBytes = 0
+  let begunValues = 0
   const keep = (piece: Buffer): void => {
     begunBytes += piece.length
     if (begunBytes <= longestChange) begun.push(piece)
     // The rest of a change that is too long would only take memory.
     else begun = begun.slice(0, 2)
   }
-  const take = (): [text: string, isWhole: boolean] => {
-    const taken = Buffer.concat(begun).toString()
-    const isWhole = begunBytes <= longestChange
+  /** Ends the begun text with a part of the chunk. */
+  const take = (chunk: Buffer, from: number, to: number): [text: string, isWhole: boolean] => {
+    // Nearly all changes lie within one chunk.
+    const isWithin = begun.length === 0
+    if (!isWithin) keep(chunk.subarray(from, to))
+    const text = isWithin ? chunk.toString("utf8", from, to) : Buffer.concat(begun).toString()
+    const isWhole = begunBytes <= longestChange && begunValues <= mostValues
     begun = []
     begunBytes = 0
-    return [taken, isWhole]
+    begunValues = 0
+    return [text, isWhole]
   }
   const add = (chunk: Buffer): void => {
     const parts: string[] = []
@@ -76,25 +86,29 @@ const createCutter = (takeRecord: (json: string, isWhole: boolean) => string) =>
         continue
       }
       if (byte === quote) isText = true
+      else if (byte === comma) begunValues++
       // `[` and `{` differ in one bit, and so do `]` and `}`.
       else if ((byte | 0x20) === 0x7b) {
+        begunValues++
         if (++depth !== depthOfChange) continue
-        keep(chunk.subarray(from, at))
-        parts.push(take()[0])
+        parts.push(take(chunk, from, at)[0])
         from = at
       } else if ((byte | 0x20) === 0x7d && depth-- === depthOfChange) {
-        keep(chunk.subarray(from, at + 1))
-        parts.push(takeRecord(...take()))
+        parts.push(takeRecord(...take(chunk, from, at + 1)))
         from = at + 1
       }
     }
-    keep(chunk.subarray(from))
+    if (from < chunk.length) keep(chunk.subarray(from))
     // Joined at once, since thousands of short texts take many times their length.
     const text = parts.join("")
     around.push(text)
     aroundLength += text.length
   }
-  return { add, aroundLength: () => aroundLength, end: () => around.join("") + take()[0] }
+  return {
+    add,
+    aroundLength: () => aroundLength,
+    end: () => around.join("") + Buffer.concat(begun),
+  }
 }
 
 /**
@@ -103,7 +117,10 @@ const createCutter = (takeRecord: (json: string, isWhole: boolean) => string) =>
  */
 export const readUpload = async (request: IncomingMessage): Promise<unknown> => {
   const changes: unknown[] = []
-  const cutter = createCutter((json, isWhole) => `[${changes.push(readChange(json, isWhole)) - 1}]`)
+  const cutter = createCutter((json, isWhole) => {
+    if (changes.length === mostOps) throw failure(413, "too_large")
+    return `[${changes.push(readChange(json, isWhole)) - 1}]`
+  })
   try {
     await readJsonChunks(request, uploadLimits, chunk => {
       cutter.add(chunk)
