@@ -117,6 +117,12 @@ export const noteRoute = { leadsTo, prepare } satisfies Route
 
 // The screen
 
+/**
+ * When another device merges the note, its lines can be gone for this long before the news arrives of where
+ * they are now. Until then the address still names the line that it zooms into.
+ */
+const longestMergeNewsMs = 2000
+
 interface NoteParams {
   readonly objectId: string
   /** The block to show … */
@@ -154,8 +160,19 @@ export const ObjectScreen = () => {
       scope: zoomPart && zoomId ? zoomId : null,
       ...(zoomPart && zoomPart !== "notes" && { part: zoomPart }),
     })
-    if (zoomId && !zoomPart && !isOnItsWay) navigateToHref(objectPath(objectId), true)
-  }, [isReady, objectId, zoomId, zoomPart, isOnItsWay])
+  }, [isReady, objectId, zoomId, zoomPart])
+
+  const isZoomLost = isReady && zoomId !== undefined && !zoomPart && !isOnItsWay
+  useEffect(() => {
+    if (!isZoomLost) return
+    const leave = () => {
+      const { location, shown } = getRouter().state
+      // Otherwise the other note is on its way.
+      if (location === shown) navigateToHref(objectPath(objectId), true)
+    }
+    const timer = setTimeout(leave, longestMergeNewsMs)
+    return () => clearTimeout(timer)
+  }, [isZoomLost, objectId])
 
   const lastRevealed = useRef<Place | null>(null)
   // `place` is listed, so that following the same link again shows the block again.
