@@ -5,6 +5,7 @@
 
 /** The part of one request or stream in the common memory. */
 export interface Room {
+  readonly ownerId: string
   /**
    * Whether the work waits for its client, who may take forever. Such work is dropped when others need the
    * room.
@@ -49,6 +50,7 @@ export const createMemoryBudget = (most: number, mostOfOne: number) => {
       all += bytes
     }
     const room: Room = {
+      ownerId,
       waits: false,
       take: bytes => {
         if (!owner.held.has(held) || owner.bytes + bytes > mostOfOne) return false

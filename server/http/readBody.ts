@@ -8,17 +8,17 @@ const defaultLimit = 1024 * 1024
 /** The longest time without new data. After it the client is taken for gone and the request is ended. */
 const longestPauseMs = 60_000
 
-/**
- * The bytes that a request reads at once. Each piece of a longer body waits for its turn, since many that
- * arrive together would hold up all other requests.
- */
+/** Longer bodies wait for their turn, since many that arrive together would hold up all other requests. */
 const shortBytes = 4096
-const pieceBytes = 16 * 1024
+const pieceBytes = 4096
+
+/** The time that a body is read in one turn. Pieces full of tiny values take a hundred times as long. */
+const longestTurnMs = 2
 
 /** Reads the rest of a body and drops it. */
 const drain = async (request: IncomingMessage): Promise<void> => {
   try {
-    for await (const _ of request) await nextTurn()
+    for await (const _ of request) await nextTurn(roomOf(request).ownerId)
   } catch {
     // The client has closed the connection.
   }
@@ -39,8 +39,12 @@ const readChunks = async (
       size += chunk.length
       if (size > maxBytes) throw failure(413, "too_large")
       if (!room.take(chunk.length)) throw busy(30)
+      let turnEnd = 0
       for (let at = 0; at < chunk.length; at += pieceBytes) {
-        if (size > shortBytes) await nextTurn()
+        if (size > shortBytes && performance.now() > turnEnd) {
+          await nextTurn(room.ownerId)
+          turnEnd = performance.now() + longestTurnMs
+        }
         take(chunk.subarray(at, at + pieceBytes))
       }
     }

@@ -15,6 +15,12 @@ export const countRequest = (
   return room
 }
 
-const unlimited: Room = { waits: false, take: () => true, leave: () => {}, close: () => {} }
+const unlimited: Room = {
+  ownerId: "",
+  waits: false,
+  take: () => true,
+  leave: () => {},
+  close: () => {},
+}
 
 export const roomOf = (request: IncomingMessage): Room => rooms.get(request) ?? unlimited
