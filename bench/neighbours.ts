@@ -73,8 +73,12 @@ export const measureBurden = async (
   ]
 }
 
+/** What Node takes on a machine with 1 GB. On a larger one it lets more lie before it tidies up. */
+const heapOfSmallMachine = "--max-old-space-size=512"
+
 export const run = async (): Promise<Figure[]> => {
   const figures: Figure[] = []
+  process.env.NODE_OPTIONS = heapOfSmallMachine
   const server = await startTestServer({ place: "own process" })
   try {
     const neighbour = await openAccount(server, "Neighbour")
