@@ -1,5 +1,5 @@
 /** The open tasks by importance and urgency. A task can be dragged into another quadrant. */
-import { type CSSProperties, type DragEvent, type ReactNode, useMemo } from "react"
+import { type DragEvent, type ReactNode, useMemo } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -17,8 +17,8 @@ import type { SectionProps } from "./SectionLists.tsx"
 const dragType = "application/x-plenk-os-task"
 
 const unsortedLimit = 60
-/** About as many cards of one quadrant as can be seen at once. */
-const cardsOnScreen = 8
+/** The cards of a quadrant in the first frame. The others follow a moment later. */
+const cardsAtFirst = 6
 
 const dragTask = (task: ObjectRecord) => (event: DragEvent) => {
   event.dataTransfer.setData(dragType, task.id)
@@ -46,7 +46,8 @@ const Cell = ({ quadrant, count, children }: CellProps) => {
       data-quadrant={quadrant}
       data-target={isMarked ? "" : undefined}
       className="quadrant"
-      style={{ "--quadrant": quadrantColor(quadrant) } as CSSProperties}
+      // Not a variable: the cards would inherit it, which makes the board slower to draw.
+      style={{ outlineColor: quadrantColor(quadrant) }}
       onDragOver={event => {
         if (!event.dataTransfer.types.includes(dragType)) return
         event.preventDefault()
@@ -57,7 +58,7 @@ const Cell = ({ quadrant, count, children }: CellProps) => {
       onDrop={drop}
     >
       <header className="quadrant-head">
-        <span className="quadrant-mark" />
+        <span className="quadrant-mark" style={{ background: quadrantColor(quadrant) }} />
         <h2 className="font-medium">{quadrantLabel(quadrant)}</h2>
         <span className="truncate text-muted-foreground">{translate(`tasks.${quadrant}Hint`)}</span>
         <span className="ms-auto text-muted-foreground tabular-nums">{formatNumber(count)}</span>
@@ -91,12 +92,17 @@ const Unsorted = ({ tasks }: Pick<SectionProps, "tasks">) => (
 
 export const QuadrantBoard = ({ tasks, today }: SectionProps) => {
   const { cells, unsorted } = useMemo(() => quadrantCells(tasks), [tasks])
+  const firstRow = Math.max(cells.q1.length, cells.q2.length)
   return (
     <>
       <div className="quadrants">
         {taskQuadrants.map(quadrant => (
           <Cell key={quadrant} quadrant={quadrant} count={cells[quadrant].length}>
-            <LongRows rows={cells[quadrant]} most={cardsOnScreen}>
+            <LongRows
+              rows={cells[quadrant]}
+              // The second row of quadrants is out of sight below a long first one.
+              most={Math.max(0, cardsAtFirst - (quadrant > "q2" ? firstRow : 0))}
+            >
               {task => (
                 // biome-ignore lint/a11y/noStaticElementInteractions: the task's menu does the same.
                 <div key={task.id} draggable onDragStart={dragTask(task)}>

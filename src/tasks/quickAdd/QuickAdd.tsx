@@ -1,5 +1,5 @@
 import "./quickAdd.css"
-import { CalendarDays, Clock, Flag, type LucideIcon, Repeat, X } from "lucide-react"
+import { Calendar, Clock, Flag, type LucideIcon, Repeat, X } from "lucide-react"
 import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from "react"
 import { combinationLabelWithReturn } from "#core/navigation/keys/shortcutKeys.ts"
 import { handleObjectLinkClick } from "#core/navigation/links/linkClicks.tsx"
@@ -78,7 +78,7 @@ const Marks = ({ text, tokens }: MarksProps) =>
   ))
 
 const chipIcons: Readonly<Partial<Record<TaskPreviewChip["kind"], LucideIcon>>> = {
-  date: CalendarDays,
+  date: Calendar,
   time: Clock,
   deadline: Flag,
   repeat: Repeat,

@@ -1,5 +1,5 @@
 /** The chips after the title of a task: what it belongs to, its status and its dates. */
-import { CalendarDays, Clock, Flag, type LucideIcon, Repeat } from "lucide-react"
+import { Calendar, Clock, Flag, type LucideIcon, Repeat } from "lucide-react"
 import { type ReactNode, useRef } from "react"
 import { chipClassOfOption } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
@@ -196,7 +196,7 @@ export const TaskMeta = ({
       <DateMark
         key="date"
         kind="date"
-        icon={date.time ? Clock : CalendarDays}
+        icon={date.time ? Clock : Calendar}
         text={dateWords}
         shortText={short ? shortDateText(date, today, saysDay) : undefined}
       />
