@@ -22,7 +22,10 @@ export interface WordLives {
   expect(words: Iterable<string>, event: string): void
   /** The word appears in two places and was removed from one. Another user may remove the other. */
   takeCopy(word: string, author: string): void
-  /** The words may be missing, since the page was closed before it had saved them. */
+  /**
+   * The words may be missing, since the page was closed before it had saved them. If they had just been taken
+   * away again, they may also be back, as that wasn't saved either.
+   */
   loseUnsaved(words: Iterable<string>, event: string): void
   /**
    * The words that are in none of these texts are gone for good, unless a user brings them back.
@@ -108,7 +111,11 @@ export const createWordLives = (): WordLives => {
       if (takers && takers.size > 1)
         stopExpecting([word], `was taken by ${[...takers].join(" and ")}`)
     },
-    loseUnsaved: stopExpecting,
+    loseUnsaved: (words, event) => {
+      const told = [...words]
+      stopExpecting(told, event)
+      for (const word of told) buried.delete(word)
+    },
     bury: texts => {
       const there = new Set(wordsIn(texts))
       for (const word of lives.keys()) if (!there.has(word)) buried.add(word)
