@@ -504,7 +504,9 @@ export const serverAccount = ({ db }: Store, word: string): string => {
 
 /**
  * Remembers the versions that users take over, since these disappear from the table of conflicts, and the
- * texts that a device has set aside for another one of its own. Must be called before anybody writes.
+ * texts that a device has set aside for another one of its own. Texts that go on from a refused merge or
+ * conversion aren't meant, as others had changed the note and the user was told. Must be called before anybody
+ * writes.
  */
 export const watchVersions = (database: string): void => {
   const db = new Database(database)
@@ -515,6 +517,8 @@ export const watchVersions = (database: string): void => {
     CREATE TRIGGER own_conflict AFTER INSERT ON conflicts
     WHEN new.changes ->> 'content' IS NOT NULL AND EXISTS (SELECT 1 FROM row_writers
       WHERE row_id = new.row_id AND client_id = new.client_id AND other_id IS NULL)
+      AND NOT EXISTS (SELECT 1 FROM rejected_changes
+      WHERE table_name = 'atomic' AND instr(payload, new.row_id))
     BEGIN INSERT INTO own_conflicts VALUES (new.row_id, new.changes ->> 'content'); END`)
   db.close()
 }
