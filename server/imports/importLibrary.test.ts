@@ -225,7 +225,7 @@ test("what is written in Home while a library arrives stays, and so does a new n
   const assets = assetsOf(server.store!)
   const { list } = assets
   // The import asks for the files right after it has read the notes.
-  vi.spyOn(assets, "list").mockImplementation(async accountId => {
+  vi.spyOn(assets, "list").mockImplementationOnce(async accountId => {
     await change(bea, writeLine(firstLine, "my first words"), {
       op: "PATCH",
       table: "objects",

@@ -104,6 +104,13 @@ export const openStore = (dataDir: string): Store => {
     return result
   }
 
+  /**
+   * For a single row, which gets no savepoint in the transaction around it: SQLite would copy all pages that
+   * the row changes, which takes as long as the writing. An error undoes the transaction.
+   */
+  const inTransaction = (write: () => void): void =>
+    db.inTransaction ? write() : transaction(write)
+
   // Devices can know higher versions from before a loss of data. New edits must not look like those.
   const raiseVersion = db
     .prepare<[string, number], number>(
@@ -121,8 +128,8 @@ export const openStore = (dataDir: string): Store => {
       .pluck()
       .get()!,
     transaction,
-    writeRow: (table, row) => transaction(() => rows.writeRow(table, row)),
-    removeRow: (table, id) => transaction(() => rows.removeRow(table, id)),
+    writeRow: (table, row) => inTransaction(() => rows.writeRow(table, row)),
+    removeRow: (table, id) => inTransaction(() => rows.removeRow(table, id)),
     nextVersion: ownerId => raiseVersion.get(ownerId, rows.firstVersion())!,
     onCommit: listener => {
       listeners.add(listener)
