@@ -180,10 +180,10 @@ const compression = {
 }
 
 /**
- * The most sockets of senders that nobody knows. Devices that were signed out are among them for a moment,
- * until they have heard of it.
+ * The most sockets of one account, and of all senders that nobody knows. Each can keep the memory of a long
+ * request that never ends. Devices that were signed out are unknown for a moment, until they have heard of it.
  */
-const mostStrangers = 50
+const mostSockets = 50
 
 /** An error with this code makes the client fetch a new token. */
 const badToken = () =>
@@ -222,27 +222,39 @@ export const createSyncService = (
     maxPayload: maxRequestBytes,
     perMessageDeflate: compression,
   })
-  /** The sockets whose sender has shown neither a session nor a token, the oldest first. */
-  const strangers = new Set<WebSocket>()
-  const watchStranger = (socket: WebSocket) => {
-    for (const oldest of strangers) {
-      if (strangers.size < mostStrangers) break
-      strangers.delete(oldest)
+  /** By account, or by "" for senders that have shown neither a session nor a token. The oldest first. */
+  const socketsOf = new Map<string, Set<WebSocket>>()
+  /** Counts a socket for its owner until it closes, or until the function that it returns is called. */
+  const countSocket = (socket: WebSocket, owner: string): (() => void) => {
+    const own = socketsOf.get(owner) ?? new Set()
+    socketsOf.set(owner, own)
+    for (const oldest of own) {
+      if (own.size < mostSockets) break
+      own.delete(oldest)
       oldest.terminate()
     }
-    strangers.add(socket)
-    socket.once("close", () => strangers.delete(socket))
+    own.add(socket)
+    const leave = () => {
+      own.delete(socket)
+      if (own.size === 0 && socketsOf.get(owner) === own) socketsOf.delete(owner)
+    }
+    socket.once("close", leave)
+    return leave
   }
-  const isSignedIn = (request: IncomingMessage): boolean => {
+  const accountIdOf = (request: IncomingMessage): string => {
     const session = sessionOf(request)
-    return session !== null && accountOfSession(store, session) !== null
+    return (session && accountOfSession(store, session)?.id) || ""
   }
   sockets.on("connection", (socket, request) => {
-    if (!isSignedIn(request)) watchStranger(socket)
+    const leave = countSocket(socket, accountIdOf(request))
     serveRSocket(socket, {
       setUp: metadata => {
         const token = tokenOfHeader((JSON.parse(metadata) as { token?: unknown }).token)
-        if (tokens.verify(token)) strangers.delete(socket)
+        const grant = tokens.verify(token)
+        if (grant) {
+          leave()
+          countSocket(socket, grant.userId)
+        }
         return token
       },
       stream: (token, { data }, signal, pace) => {
