@@ -8,17 +8,38 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
-test("a task that is typed as soon as the page shows is there", async () => {
-  const device = await app.openDevice("Early")
-  const page = await openReady(device, "/tasks", "main")
-  await waitUntilSaved(page)
-  await page.reload({ waitUntil: "commit" })
-  await page.locator("main").getByRole("heading", { name: "Today" }).waitFor()
-  await page.keyboard.press("t")
-  await page.keyboard.type("Call the plumber")
-  await page.keyboard.press("Enter")
-  await page.locator("[data-task-row]").filter({ hasText: "Call the plumber" }).waitFor()
-})
+test.each(["as soon as the page shows", "before the application is there"])(
+  "a task that is typed %s is there",
+  async moment => {
+    const device = await app.openDevice("Early")
+    const page = await openReady(device, "/tasks", "main")
+    await waitUntilSaved(page)
+    const isEarly = moment === "before the application is there"
+    let letThrough = () => {}
+    const typed = new Promise<void>(resolve => {
+      letThrough = resolve
+    })
+    if (isEarly) {
+      await page.route("**/assets/*.js", async route => {
+        await typed
+        await route.continue()
+      })
+    }
+    await page.reload({ waitUntil: "commit" })
+    const sign = isEarly
+      ? page.locator(".skeleton-page")
+      : page.getByRole("heading", { name: "Today" })
+    await sign.first().waitFor()
+    await page.keyboard.press("t")
+    await page.keyboard.type(`Call the plumber ${moment}`)
+    await page.keyboard.press("Enter")
+    letThrough()
+    await page
+      .locator("[data-task-row]")
+      .filter({ hasText: `Call the plumber ${moment}` })
+      .waitFor()
+  },
+)
 
 test("one line typed anywhere becomes a task with its date, place and note", async () => {
   const device = await app.openDevice("Quick")

@@ -28,11 +28,13 @@ import {
 } from "#shared/lib/domAttributes.ts"
 import { readKeyboardLayout } from "#shared/lib/keyboardLayout.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isForPage, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
+import { isForPage, isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
 import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { desktopBridge, desktopHistoryStep, inDesktopShell } from "#shared/lib/platform.ts"
+import { takeFirstKeys } from "../startup/firstKeys.ts"
 import { commands, isAppCommand, popupsAboveFind, runOrTell, subjectInView } from "./commands.ts"
-import { holdBackStrayKeys } from "./strayKeys.ts"
+import { holdBackStrayKeys, opensField } from "./strayKeys.ts"
 
 // The outline for which a key is meant while none has the focus
 
@@ -171,6 +173,18 @@ const handleKey = (event: KeyboardEvent): void => {
   else if (pageOnly.some(step => step(event))) event.preventDefault()
 }
 
+/** Runs a command that was pressed while the application was loading, and writes what was typed behind it. */
+const runFirstKeys = async (): Promise<void> => {
+  const [first, ...letters] = takeFirstKeys()
+  const id = first && singleKeyShortcutId(first, "page")
+  if (!id || !opensField.has(id)) return
+  document.body.dispatchEvent(new KeyboardEvent("keydown", first))
+  // By then the command has drawn its field.
+  await pause(0)
+  const text = letters.map(({ key }) => (key === "Enter" ? "\n" : key.length === 1 ? key : ""))
+  if (isInText(document.activeElement)) document.execCommand("insertText", false, text.join(""))
+}
+
 const install = (): (() => void) => {
   const { reset } = sequences
   const listening = new AbortController()
@@ -184,6 +198,7 @@ const install = (): (() => void) => {
   const endHolding = holdBackStrayKeys()
   const endKeeping = followKeyboardFocus()
   const endKeys = onKeyLayer("page", handleKey, { composing: "pass" })
+  void runFirstKeys()
   return () => {
     listening.abort()
     endHolding()

@@ -3,6 +3,10 @@
  * loaded.
  */
 import { makeFirstField } from "#editor/typedAhead/firstField.ts"
+import { holdFirstKeys } from "./firstKeys.ts"
 
 // Over plain http the application doesn't open.
-if (isSecureContext) makeFirstField()
+if (isSecureContext) {
+  makeFirstField()
+  holdFirstKeys()
+}

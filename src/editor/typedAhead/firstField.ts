@@ -50,6 +50,9 @@ export const isTodaysAddress = (hash: string): boolean => /^(#\/?(journal\/?)?)?
 
 const isNotesAddress = (hash: string): boolean => /^#\/(o|journal)\/./.test(hash)
 
+export const isTextAddress = (hash: string): boolean =>
+  isTodaysAddress(hash) || isNotesAddress(hash)
+
 /** Words that were typed in a page that ended before it knew their note. */
 export interface FirstWords extends StoredHeldText {
   /** The address at which they were typed. */
