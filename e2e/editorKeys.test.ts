@@ -269,16 +269,24 @@ test("what is written over coloured code takes its place", async () => {
   }
 })
 
-test("one writes on behind a link after taking back what an input method began", async () => {
+test("one writes on behind a link after an input method has written nothing there", async () => {
   const { page, show, devtools, compose } = playground
-  await show([{ id: "a", content: [{ type: "wikiLink", attrs: { id: "foo" } }] }], "a")
-  for (const text of ["n", ""]) {
+  const composeTo = (text: string) => {
     const caret = { selectionStart: text.length, selectionEnd: text.length }
-    await devtools.send("Input.imeSetComposition", { text, ...caret })
+    return devtools.send("Input.imeSetComposition", { text, ...caret })
   }
-  await page.keyboard.type("a")
-  await compose("ni", "你")
-  expect(await texts()).toEqual(["?a你"])
+  const takeBack = async () => {
+    await composeTo("n")
+    await composeTo("")
+  }
+  const writeNothing = () => devtools.send("Input.insertText", { text: "" })
+  for (const write of [takeBack, writeNothing]) {
+    await show([{ id: "a", content: [{ type: "wikiLink", attrs: { id: "foo" } }] }], "a")
+    await write()
+    await page.keyboard.type("a")
+    await compose("ni", "你")
+    expect(await texts()).toEqual(["?a你"])
+  }
 })
 
 test("an empty clipboard leaves the caret where it is", async () => {

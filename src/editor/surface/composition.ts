@@ -22,8 +22,8 @@ const prepareText = (view: EditorView): void => {
 }
 
 /**
- * If everything that an input method wrote behind a link to a note is deleted, Chromium puts the caret
- * into the link, where nothing can be written.
+ * If everything that an input method wrote behind a link to a note is deleted, or a phone's keyboard
+ * writes an empty text there, Chromium puts the caret into the link, where nothing can be written.
  */
 const leaveLink = ({ dom }: EditorView): void => {
   const shown = dom.ownerDocument.getSelection()
@@ -42,6 +42,11 @@ export const composedWords = new Plugin({
         return false
       },
       compositionend: view => {
+        leaveLink(view)
+        return false
+      },
+      // An empty text comes without an event, so the caret is only found there by the next key.
+      keydown: view => {
         leaveLink(view)
         return false
       },
