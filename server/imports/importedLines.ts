@@ -164,7 +164,7 @@ export const mergeLines = (upload: Upload, { objectId, lines, fileId }: Imported
 
   const last = fileId === undefined ? null : readLastImport(store, fileId)
   const lastRows = new Set(last?.values())
-  /** Whether the last import of this file has brought the line. Earlier versions didn't store that. */
+  /** Whether the last import of this file has brought the line. Imports before 2027 didn't store that. */
   const isFromFile = ({ id }: Row): boolean =>
     last ? lastRows.has(id) : fileId === objectId && writerOf(store, id) === importClient
 

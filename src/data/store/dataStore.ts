@@ -1,3 +1,4 @@
+/** All that the application can ask of the device's database. Each request waits for its turn. */
 import { AppError } from "#model/errors/appError.ts"
 import { currentAccount } from "../account/account.ts"
 import {

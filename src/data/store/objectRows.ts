@@ -266,7 +266,7 @@ export const updateObjects = async ({
   return {}
 }
 
-/** Only repeats writes that a page of an earlier version has left behind. */
+/** Only repeats writes that pages before 2027 have left behind. */
 export const updateObject = ({
   object,
   ...args
@@ -322,9 +322,11 @@ const mergeObjectEdit = (
   isLate: boolean,
 ): ObjectEdit => {
   const { id } = edited
-  const [was, is, now] = [seen, edited, stored].map(objectValues) as [Values, Values, Values]
+  const seenValues = objectValues(seen)
+  const editedValues = objectValues(edited)
+  const storedValues = objectValues(stored)
   if (isLate) {
-    const { row, aside } = mergeRow(was, is, now)
+    const { row, aside } = mergeRow(seenValues, editedValues, storedValues)
     return {
       values: row,
       changedAt: Math.max(edited.last_updated, stored.last_updated),
@@ -333,21 +335,21 @@ const mergeObjectEdit = (
         overtaken: {
           table: "objects",
           id,
-          seen: pick(was, keptColumns),
-          edited: pick(is, keptColumns),
+          seen: pick(seenValues, keptColumns),
+          edited: pick(editedValues, keptColumns),
         },
       }),
     }
   }
-  const { row, aside } = mergeRow(was, now, is)
+  const { row, aside } = mergeRow(seenValues, storedValues, editedValues)
   const replaced = headColumns.filter(column => column in aside)
   const before = {
-    ...pick(was, replaced),
+    ...pick(seenValues, replaced),
     ...(isRecord(aside.properties) && {
       properties: withValuesOf(stored.properties, seen.properties, Object.keys(aside.properties)),
     }),
     // When someone has put the note in the trash meanwhile, the edit brings it back.
-    ...(was.deleted_at === null && now.deleted_at !== null && { deleted_at: null }),
+    ...(seenValues.deleted_at === null && storedValues.deleted_at !== null && { deleted_at: null }),
   }
   return {
     values: row,

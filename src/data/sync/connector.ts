@@ -1,3 +1,4 @@
+/** Sends the device's changes to the server, and takes in what it answers. */
 import type {
   CommonPowerSyncDatabase,
   CrudTransaction,
