@@ -18,8 +18,8 @@ vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
 
 const point = { at: "2026-03-01T08:00:00.000Z", kind: "edit", blocks: 1, meta: false }
 
-/** Opens the dialog with an earlier version selected. Returns a function that closes it. */
-const openVersion = async () => {
+/** Returns a function that closes the dialog. */
+const openDialog = async () => {
   vi.mocked(requests.loadHistoryPoints).mockResolvedValue([point, point] as never)
   vi.mocked(requests.loadConflicts).mockResolvedValue([])
   const root = createRoot(document.body.appendChild(document.createElement("div")))
@@ -31,12 +31,29 @@ const openVersion = async () => {
       </TooltipProvider>,
     ),
   )
-  await press('[data-history-point="1"]')
   return () => act(async () => root.unmount())
+}
+
+/** Opens the dialog and chooses an earlier version. */
+const openVersion = async () => {
+  const close = await openDialog()
+  await press('[data-history-point="1"]')
+  return close
 }
 
 const press = (selector: string) =>
   act(async () => document.querySelector<HTMLElement>(selector)?.click())
+
+test("the dialog opens at its top, where conflicts stand, and shows a version once it is chosen", async () => {
+  const scroll = vi.spyOn(Element.prototype, "scrollIntoView")
+  vi.mocked(requests.loadHistorySnapshot).mockResolvedValue({ title: "Day", blocks: [] })
+  const close = await openDialog()
+  expect(document.querySelector("[data-history-preview]")).not.toBeNull()
+  expect(scroll).not.toHaveBeenCalled()
+  await press('[data-history-point="1"]')
+  expect(scroll).toHaveBeenCalled()
+  await close()
+})
 
 test("a version that can't be loaded says so and isn't offered", async () => {
   vi.mocked(requests.loadHistorySnapshot).mockRejectedValue(

@@ -207,10 +207,10 @@ const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
   const snapshot = useSnapshot(objectId, point?.at ?? null)
   const v0 = historyRetentionDays
   const preview = useRef<HTMLDivElement>(null)
-  // On a phone the preview is below the list.
+  // On a phone the preview is below the list. The dialog opens at its top, where conflicts stand.
   useEffect(() => {
-    if (snapshot) preview.current?.scrollIntoView({ block: "start" })
-  }, [snapshot])
+    if (snapshot && chosen !== null) preview.current?.scrollIntoView({ block: "start" })
+  }, [snapshot, chosen])
   return (
     <div className="flex flex-col sm:h-full">
       {conflicts.length > 0 && (
