@@ -106,6 +106,7 @@ test.each([
   ["x", "xy", ["line", "image"], "line"],
   ["x", "x", ["line", "image"], "image"],
   ["", "", ["image", "line"], "line"],
+  ["", "y", ["image", "line"], "line"],
 ])("%j has become %j when its picture comes: %j, with the caret in the %s", async (...row) => {
   const [before, after, order, place] = row
   setTree("note", treeFromSpecs([{ id: "line", content: textToContent(before) }], 0))

@@ -110,8 +110,10 @@ const insertBlocks = (
   target: InsertTarget,
   blocks: readonly BlockSpec[],
   findHand: (block: Block) => Hand,
+  /** The block at that place as it was when the files were picked. */
+  known?: Block,
 ): string | undefined => {
-  const { id, pane, objectId, part, scope, place } = target
+  const { id, pane, objectId, part, scope } = target
   const { mergeBusy, objects, panes } = outlineStore.getState()
   if (mergeBusy) throw new AppError("merge.busy")
   const object = objects.get(objectId)
@@ -121,6 +123,9 @@ const insertBlocks = (
   const isShown =
     shown?.objectId === objectId && normalizePart(shown.part) === part && shown.scope === scope
   const hand = isShown ? findHand(block) : "elsewhere"
+  // Whoever writes on in the empty line while the files are read writes below them.
+  const isBegun = known && isPlainEmpty(known) && !isPlainEmpty(block)
+  const place = target.place ?? (isBegun ? "before" : undefined)
   const op = { type: "insertMedia", id, blocks, place, scope } as const
   // A new block isn't selected while the user writes, since letters are commands for selected
   // blocks: "d" deletes them.
@@ -236,7 +241,8 @@ const importNow = async (
       failures.push(error)
     }
   }
-  const first = blocks.length && insertBlocks(target, blocks, block => handAt(target, block, known))
+  const first =
+    blocks.length && insertBlocks(target, blocks, block => handAt(target, block, known), known)
   if (first) onInserted?.(first)
   if (failures.length) throw failures[0]
 }
