@@ -3,9 +3,9 @@
  * Every change of the index makes open views read it again, so equal rows aren't written anew.
  */
 import { createHash } from "node:crypto"
+import { isLink } from "#exchange/storedLinks.ts"
 import { contentRefs } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
-import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -20,13 +20,6 @@ interface ContentLinks {
 
 const none: ContentLinks = { objects: [], blocks: [] }
 
-const isLink = (node: unknown): boolean =>
-  isRecord(node) &&
-  (node.type === "wikiLink" || node.type === "blockRef") &&
-  isRecord(node.attrs) &&
-  typeof node.attrs.id === "string" &&
-  node.attrs.id !== ""
-
 /** A quick test that spares most blocks from being parsed. */
 const mayHoldLinks = (content: Row[string] | undefined): content is string =>
   typeof content === "string" && /"(?:wikiLink|blockRef)"/.test(content)
@@ -36,22 +29,6 @@ export const linksOf = (content: Row[string] | undefined): ContentLinks => {
   if (!mayHoldLinks(content)) return none
   const nodes: unknown = JSON.parse(content)
   return Array.isArray(nodes) ? contentRefs(nodes.filter(isLink) as InlineContent) : none
-}
-
-/**
- * Changes the ids of object links in a value. It finds links at any depth, as in the cells of a table,
- * which stand in both the content and the props.
- */
-export const mapObjectLinks = (value: unknown, change: (id: string) => string): unknown => {
-  if (Array.isArray(value)) return value.map(item => mapObjectLinks(item, change))
-  if (!isRecord(value)) return value
-  if (value.type === "wikiLink" && isLink(value)) {
-    const attrs = value.attrs as { readonly id: string }
-    return { ...value, attrs: { ...attrs, id: change(attrs.id) } }
-  }
-  return Object.fromEntries(
-    Object.entries(value).map(([name, member]) => [name, mapObjectLinks(member, change)]),
-  )
 }
 
 const statements = perStore(({ db }) => ({

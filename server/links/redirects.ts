@@ -1,10 +1,12 @@
+import { linksAsIn, mapStoredLinks } from "#exchange/storedLinks.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
+import type { Values } from "../upload/checkRowOp.ts"
 import type { RowDraft } from "../upload/rowDraft.ts"
 import { isObjectThere, isRowThere, type Upload } from "../upload/uploadSession.ts"
-import { linksOf, mapObjectLinks } from "./blockRefs.ts"
+import { linksOf } from "./blockRefs.ts"
 
 /**
  * Makes links follow a note that was merged into another one. The device that merges changes both notes
@@ -63,12 +65,22 @@ const jsonOf = (value: Row[string] | undefined): unknown =>
  * those of the props.
  */
 const mapBlockLinks = (block: Row, change: (id: string) => string): Row => {
-  const content = JSON.stringify(mapObjectLinks(jsonOf(block.content), change))
-  const props = String(block.props).includes('"wikiLink"')
-    ? JSON.stringify(mapObjectLinks(jsonOf(block.props), change))
-    : (block.props ?? null)
-  return { ...block, content, props }
+  const content = mapStoredLinks(block.content ?? null, change)
+  return { ...block, content, props: mapStoredLinks(block.props ?? null, change) }
 }
+
+/** The text that a device knew of a block, with links to merged notes as the block has them now. */
+export const followInKnown = (rows: Pick<RowDraft, "read">, known: Values, block: Row): Values => ({
+  ...known,
+  ...Object.fromEntries(
+    (["content", "props"] as const)
+      .filter(column => column in known)
+      .map(column => [
+        column,
+        linksAsIn(block[column], known[column]!, id => nextObject(rows, id)),
+      ]),
+  ),
+})
 
 /** Follows all merges at once, so that a long text is parsed and written only once. */
 function* followInBlock(upload: Upload, id: string): Steps<void> {

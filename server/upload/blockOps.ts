@@ -2,7 +2,7 @@ import { homeColumns, mergeRow, placeColumns, sameStored, textColumns } from "#e
 import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isRowEditedElsewhere } from "../history/historyPoints.ts"
-import { redirectTarget } from "../links/redirects.ts"
+import { followInKnown, redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import { checkRowOp, type JsonTest, type RowOp, type Values } from "./checkRowOp.ts"
@@ -109,12 +109,13 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   if (values.space_id !== undefined && values.space_id !== row.space_id) {
     return rejected("forbidden_space")
   }
-  requireKnown(upload, op, row)
+  const known = followInKnown(rows, before, row)
+  requireKnown(upload, { ...op, before: known }, row)
 
   const isFromAside = valuesFromAside(store, { rowId: op.id, clientId })
-  let known: boolean | undefined
+  let isEdited: boolean | undefined
   const isEditedElsewhere = () =>
-    (known ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
+    (isEdited ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
   const isOthers = (column: string) => {
     if (isGone || !(column in before)) return false
     // A device that edits a table before it has received the merged one doesn't know the cells of others.
@@ -128,7 +129,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   }
   const place = placeAfterMerge(upload, wanted, { ...before, ...wanted })
   const merged = mergeRow<Row>(
-    isGone ? pickColumns(before, textColumns) : { ...before, ...placeAfterMerge(upload, before) },
+    isGone ? pickColumns(known, textColumns) : { ...known, ...placeAfterMerge(upload, known) },
     { ...pickColumns(values, textColumns), ...place },
     row,
     { isOthers },
@@ -172,16 +173,15 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
     if (row) rows.write("blocks", { ...row, deleted_at: upload.now }, "server")
     return unchanged
   }
-  requireKnown(upload, op, row)
-  const known = pickColumns(op.before, textColumns)
+  const known = followInKnown(rows, op.before, row)
+  requireKnown(upload, { ...op, before: known }, row)
   const home = followedMerge(upload, op, row) ? {} : pickColumns(op.before, homeColumns)
   const isEditedElsewhere = () => isRowEditedElsewhere(store, clientId, op.id, op.baseVersion)
   const isFromAside = valuesFromAside(store, { rowId: op.id, clientId })
   const isOthers = () =>
-    isEditedElsewhere() ||
-    Object.entries(known).some(([column, value]) => isFromAside([column], value))
+    isEditedElsewhere() || textColumns.some(column => isFromAside([column], op.before[column]))
   const isMoved = differs(row, home)
-  if ((isMoved || differs(row, known)) && isOthers()) {
+  if ((isMoved || differs(row, pickColumns(known, textColumns))) && isOthers()) {
     if (isMoved) upload.movedElsewhere.add(op.id)
     return rejected("edited_elsewhere")
   }

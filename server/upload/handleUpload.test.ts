@@ -356,7 +356,7 @@ test.each(cases)("two devices: $name", ({ first, second, outcomes, rows, aside =
   )
 })
 
-const wikiLink = (id: string) => ({ type: "wikiLink", attrs: { id } })
+const wikiLink = (id: string) => ({ type: "wikiLink" as const, attrs: { id } })
 const blockRef = (id: string) => ({ type: "blockRef", attrs: { id } })
 const links = (...nodes: readonly object[]) => ({ content: JSON.stringify(nodes) })
 
@@ -564,6 +564,33 @@ test("a merge takes along links, properties and later edits, and can be taken ba
   expect(read("objects", "third")?.properties).toBe('{"related":["note"],"due":"1"}')
   expect(read("blocks", "late")?.object_id).toBe("note")
   expect(read("blocks", "later")?.content).toBe(links(wikiLink("note")).content)
+})
+
+test("a link that follows a merged note is no edit that others' words would have to give way to", () => {
+  const cells = (text: string) => {
+    const table = [[[wikiLink("note"), ...textToContent(text)]]]
+    return { content: JSON.stringify(tableText(table)), props: JSON.stringify({ cells: table }) }
+  }
+  a.note("third", "Third")
+    .block("linking", "third", "", { ...links(wikiLink("note")), sort_key: "a1" })
+    .block("dropped", "third", "", { ...links(wikiLink("note")), sort_key: "a2" })
+    .block("table", "third", "", { kind: "table", ...cells("one"), sort_key: "a3" })
+    .sync()
+  b.download()
+  merge(a).update("blocks", "linking", { sort_key: "a4" }).update("blocks", "dropped", {
+    sort_key: "a5",
+  })
+  a.upload()
+
+  b.update("blocks", "linking", links(wikiLink("note"), ...textToContent(" grows")))
+    .remove("blocks", "dropped")
+    .update("blocks", "table", cells("two"))
+  expect(outcomesOf(b.upload())).toEqual([applied, applied, applied])
+  const written = links(wikiLink("other"), ...textToContent(" grows"))
+  expect(read("blocks", "linking")).toMatchObject({ ...written, sort_key: "a4" })
+  expect(read("blocks", "dropped")).toBeUndefined()
+  expect(read("blocks", "table")?.props).toBe(cells("two").props.replace('"note"', '"other"'))
+  expect(conflictsOf(server.store, "third")).toEqual([])
 })
 
 test("what is written and moved in a note that is being merged stands among the same lines there", () => {

@@ -5,6 +5,7 @@ import {
   createNote,
   line,
   linesOf,
+  mergeNotes,
   openOn,
   settle,
   shows,
@@ -134,6 +135,47 @@ test("what two tabs wrote in a line that another device had begun stays together
     const words = () => (linesOf(tab, note)[2] ?? "").split(" ").toSorted().join()
     await waitUntil(() => words() === "it,rains,still", "all words")
     expect(linesOf(tab, note).slice(0, 2)).toEqual(["one", "call Tom"])
+  }
+  expect(conflictsOf(server.store!, note)).toEqual([])
+})
+
+test("what two tabs write in lines whose link has just followed a merged note stays there", async () => {
+  const { left, right, other } = await openTabs("Ada Four")
+  const tabs = [left, right]
+  const [garden, yard] = [await createNote(left, "Garden"), await createNote(left, "Yard")]
+  const linkTo = (id: string, text: string) => [
+    { type: "wikiLink" as const, attrs: { id } },
+    { type: "text" as const, text },
+  ]
+  const lines = [" needs", " has", " is"].map(text => ({ content: linkTo(garden, text) }))
+  const note = await createNote(left, "Plan", ...lines)
+  await openOn([...tabs, other], note)
+  const [needs, has, is] = topBlocks(left, note) as [string, string, string]
+  const type = ({ data }: TestClient, id: string, text: string) =>
+    data.dispatch({ type: "setContent", id, content: linkTo(garden, text) }, undefined, {
+      objectId: note,
+    })
+  await settle(left)
+  // Meanwhile the right tab doesn't read the database again.
+  const { setState } = right.data.outlineStore
+  setState({ mergeBusy: true })
+  type(left, needs, " needs water")
+  await settle(left)
+  await mergeNotes(other, garden, yard)
+  const isFollowed = async () => {
+    const { rows } = await left.data.dataStore.readBlocks({ objectId: note })
+    return rows.every(({ content }) => content.includes(yard))
+  }
+  await waitUntil(isFollowed, "the changed links")
+  setState({ mergeBusy: false })
+  type(right, needs, " needs sun")
+  type(right, has, " has roses")
+  right.data.dispatch({ type: "delete", ids: [is] }, undefined, { objectId: note })
+  await settle(right)
+  for (const tab of [...tabs, other]) {
+    await shows(tab, note, "\ufffc needs water sun", "\ufffc has roses")
+    const { blocks } = stateOf(tab).trees.get(note)!
+    expect(blocks.get(has)!.content).toEqual(linkTo(yard, " has roses"))
   }
   expect(conflictsOf(server.store!, note)).toEqual([])
 })

@@ -20,6 +20,7 @@ import {
 } from "./blockEdits.ts"
 import { blockDataColumns } from "./blockVersions.ts"
 import { queueOvertaken } from "./editBases.ts"
+import { withPresentLinks } from "./mergedLinks.ts"
 import { redirectToOwnLines } from "./ownLines.ts"
 import { takeTurn, type WriteArgs, writeTransaction } from "./requestQueue.ts"
 import { idList, inIds, readBlockRows, readRedirects } from "./rowReads.ts"
@@ -246,11 +247,9 @@ export const apply = ({
 } & Pick<BlockWrites, "upserts" | "seen"> &
   WriteArgs): Promise<{ written: number }> =>
   writeTransaction(async tx => {
-    const asked = await redirectToOwnLines(tx, {
-      upserts,
-      seen,
-      objects: [{ objectId, deletes }, ...others],
-    })
+    const objects = [{ objectId, deletes }, ...others]
+    const followed = await redirectToOwnLines(tx, { upserts, seen, objects })
+    const asked = await withPresentLinks(tx, followed)
     if (late === undefined) return writeBlocks(tx, asked, quiet)
     const { overtaken, ...left } = await lateBlockWrites(tx, asked)
     for (const edit of overtaken) await queueOvertaken(tx, edit)

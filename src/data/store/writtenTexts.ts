@@ -5,6 +5,7 @@
 import type { LockContext } from "@powersync/common"
 import { sameColumn } from "#exchange/mergeRow.ts"
 import type { BlockRow } from "#exchange/rowMappers.ts"
+import { followLinks } from "./mergedLinks.ts"
 import { idList, inIds } from "./rowReads.ts"
 
 type Line = Pick<BlockRow, "id" | "content">
@@ -34,7 +35,9 @@ export const findWrittenHere = async (
   const written = await tx.getAll<Line>(`SELECT id, content FROM local_texts WHERE id ${inIds}`, [
     idList(rows.map(({ id }) => id)),
   ])
-  const texts = new Map(written.map(({ id, content }) => [id, content]))
+  if (!written.length) return new Set()
+  const follow = await followLinks(tx, rows)
+  const texts = new Map(written.map(follow).map(({ id, content }) => [id, content]))
   const isHere = ({ id, content }: BlockRow) =>
     texts.has(id) && sameColumn("content", texts.get(id), content)
   return new Set(rows.filter(isHere).map(({ id }) => id))
