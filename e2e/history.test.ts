@@ -80,3 +80,38 @@ test("a note goes back to an earlier version on all devices", async () => {
   }
   expect(errors).toEqual([])
 })
+
+test("lines that are copied from an earlier version come back as they were", async () => {
+  const page = await openReady(device, "/journal/2020-02-02", "main")
+  await page.getByText("Start writing").click()
+  await page.keyboard.type("[] Sow peas")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Plant leeks")
+  await waitUntilSaved(page)
+  await serverKnows("Plant leeks")
+  letTimePass()
+  await page.keyboard.press("Enter")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Rest")
+  await waitUntilSaved(page)
+  await serverKnows("Rest")
+
+  await page.getByRole("button", { name: "More", exact: true }).click()
+  await page.getByRole("menuitem", { name: "Version history" }).click()
+  const preview = page.locator("[data-history-preview]")
+  const from = (await preview.getByText("Sow peas").boundingBox())!
+  const to = (await preview.getByText("Plant leeks").boundingBox())!
+  await page.mouse.move(from.x + 1, from.y + from.height / 2)
+  await page.mouse.down()
+  await page.mouse.move(to.x + 150, to.y + to.height / 2, { steps: 4 })
+  await page.mouse.up()
+  await page.keyboard.press("Control+c")
+  await page.keyboard.press("Escape")
+  await preview.waitFor({ state: "detached" })
+  await writeLine(page, "Again:")
+  await page.keyboard.press("Enter")
+  await page.keyboard.press("Control+v")
+  const lines = page.locator(`${outline} [data-kind=todo] [data-block-text]`)
+  const copied = ["Sow peas", "Plant leeks"]
+  await expect.poll(() => lines.allInnerTexts()).toEqual([...copied, ...copied])
+})

@@ -1,4 +1,6 @@
-import { type ReactNode, useMemo } from "react"
+import { type ClipboardEvent, type ReactNode, useMemo } from "react"
+import { markdownLookups } from "#data/objects/findObjects.ts"
+import { writeBlocksToClipboard } from "#editor/content/blockClipboard.ts"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { kindCaps, kindHolds } from "#model/blocks/blockKinds.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
@@ -9,6 +11,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import {
   buildPartTrees,
   changedBlockIds,
+  copyPastBlocks,
   type HistorySnapshot,
   kindLabel,
   type PastNode,
@@ -32,21 +35,28 @@ const looks: Readonly<Record<string, string>> = {
 }
 
 interface PastBlockLineProps {
+  readonly id?: string
   readonly content: InlineContent
   readonly kind?: string | undefined
   readonly isChanged?: boolean
 }
 
 /** A block of an earlier version, drawn in a simple way. */
-export const PastBlockLine = ({ content, kind = "", isChanged = false }: PastBlockLineProps) => {
+export const PastBlockLine = ({
+  id,
+  content,
+  kind = "",
+  isChanged = false,
+}: PastBlockLineProps) => {
   const label = kindLabel(kind)
   const text: ReactNode = (!label || content.length > 0) && <InlineContentView content={content} />
   return (
     <div className="flex gap-2">
-      <span aria-hidden className="w-4 flex-none text-center text-muted-foreground">
+      <span aria-hidden className="w-4 flex-none text-center text-muted-foreground select-none">
         {glyphOf(kind)}
       </span>
       <div
+        data-past-block={id}
         data-history-changed={isChanged ? "" : undefined}
         className={classNames(
           "min-w-0 flex-1 [overflow-wrap:anywhere]",
@@ -86,6 +96,22 @@ const Lines = ({ nodes, changed }: LinesProps) => (
   </ul>
 )
 
+/** The ids of the blocks in which some text is selected. */
+const selectedBlocks = (preview: Element): ReadonlySet<string> => {
+  const selection = getSelection()
+  const range = selection?.rangeCount ? selection.getRangeAt(0) : null
+  const ids = new Set<string>()
+  for (const line of preview.querySelectorAll<HTMLElement>("[data-past-block]")) {
+    if (!range?.intersectsNode(line)) continue
+    const text = document.createRange()
+    text.selectNodeContents(line)
+    if (line.contains(range.startContainer)) text.setStart(range.startContainer, range.startOffset)
+    if (line.contains(range.endContainer)) text.setEnd(range.endContainer, range.endOffset)
+    if (String(text)) ids.add(line.dataset.pastBlock!)
+  }
+  return ids
+}
+
 interface HistorySnapshotPreviewProps {
   readonly objectId: string
   readonly snapshot: HistorySnapshot
@@ -102,8 +128,16 @@ export const HistorySnapshotPreview = ({ objectId, snapshot }: HistorySnapshotPr
   )
   const title = snapshot.title ?? presentTitle
   const isRenamed = title !== presentTitle
+  /** Several lines are copied as blocks, so that a paste brings them back as they were. */
+  const copyLines = (event: ClipboardEvent) => {
+    const chosen = selectedBlocks(event.currentTarget)
+    if (chosen.size < 2) return
+    const blocks = copyPastBlocks([...parts.values()].flat(), chosen)
+    writeBlocksToClipboard(event.clipboardData, blocks, markdownLookups)
+    event.preventDefault()
+  }
   return (
-    <article data-history-preview="" className="text-[15px]/6">
+    <article data-history-preview="" className="text-[15px]/6" onCopy={copyLines}>
       <h3 className="mb-3 text-xl/7 font-[650] [overflow-wrap:anywhere]">
         <span
           data-history-changed={isRenamed ? "" : undefined}

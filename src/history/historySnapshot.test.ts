@@ -3,6 +3,7 @@ import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import {
   buildPartTrees,
   changedBlockIds,
+  copyPastBlocks,
   type PastNode,
   readHistorySnapshot,
 } from "./historySnapshot.ts"
@@ -29,6 +30,17 @@ test("an earlier version is drawn as an outline, whatever state its blocks are i
     ["notes", ["a", ["b", ["under"]], "lost"]],
     ["reference", ["ref"]],
   ])
+})
+
+test("copied lines keep their kinds and levels", () => {
+  const nodes = buildPartTrees(blocks).get("notes")!
+  const a = { content: content("a"), kind: "todo" }
+  const under = { content: content("no list") }
+  expect(copyPastBlocks(nodes, new Set(["a", "b", "under"]))).toEqual([
+    a,
+    { content: content("b"), children: [under] },
+  ])
+  expect(copyPastBlocks(nodes, new Set(["a", "under"]))).toEqual([a, under])
 })
 
 test("marked is what is gone, says something else or is of another kind now", () => {

@@ -5,6 +5,7 @@
 import type { HistoryPoint } from "#exchange/historyPoint.ts"
 import {
   type Block,
+  type BlockSpec,
   normalizePart,
   type ObjectPart,
   objectParts,
@@ -129,6 +130,26 @@ export const buildPartTrees = (
     }),
   )
 }
+
+/**
+ * The chosen blocks as new ones. A snapshot doesn't have the pictures and files of a note, so only
+ * what was written with them is taken.
+ */
+export const copyPastBlocks = (
+  nodes: readonly PastNode[],
+  chosen: ReadonlySet<string>,
+): readonly BlockSpec[] =>
+  nodes.flatMap(({ block, children }) => {
+    const below = copyPastBlocks(children, chosen)
+    const kind = isUnitKind(block.kind) ? undefined : knownKind(block.kind)
+    const isEmpty = isUnitKind(block.kind) && !block.content.length
+    if (isEmpty || !chosen.has(block.id)) return below
+    return {
+      content: block.content,
+      ...(kind && { kind }),
+      ...(below.length > 0 && { children: below }),
+    }
+  })
 
 /** The loaded blocks of a note. */
 export const presentBlocks = (
