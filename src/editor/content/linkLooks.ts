@@ -4,13 +4,13 @@ import { contentSearchText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isFileLink, isOpenableHref, linkWindowTarget } from "#model/links/fileLinks.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { knownBlock, type OutlineState } from "#model/store/outlineState.ts"
+import { knownBlock, linkedObject, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
 export const objectTitleOrMissing = (id: string): string =>
-  outlineStore.getState().objects.get(id)?.title ?? translate("mediaBlock.objectNotFound")
+  linkedObject(outlineStore.getState(), id)?.title ?? translate("mediaBlock.objectNotFound")
 
 /** Says that a linked object is missing or in the trash. Undefined if it is neither. */
 export const missingReason = (object: ObjectRecord | undefined): string | undefined => {

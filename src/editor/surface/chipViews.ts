@@ -11,6 +11,7 @@ import { objectClassToken } from "#model/objects/classRegistry.ts"
 import {
   currentPane,
   knownBlock,
+  linkedObject,
   livingNote,
   type OutlineState,
   resolvePane,
@@ -34,7 +35,7 @@ const setAttribute = (element: Element, name: string, value: string | null | und
 }
 
 const drawWikiLink = (element: HTMLElement, attrs: WikiLinkAttrs): void => {
-  const object = outlineStore.getState().objects.get(attrs.id)
+  const object = linkedObject(outlineStore.getState(), attrs.id)
   const label = linkLabel(attrs)
   const title = objectTitleOrMissing(attrs.id)
   const { parent, leaf } = splitTitleParent(title)
@@ -63,7 +64,7 @@ const drawBlockRef = (element: HTMLElement, id: string): void => {
 
 /** The record by whose changes the link is drawn anew. */
 const subjectOf = (state: OutlineState, type: ChipType, id: string): unknown =>
-  type === "wikiLink" ? state.objects.get(id) : knownBlock(state, id)
+  type === "wikiLink" ? linkedObject(state, id) : knownBlock(state, id)
 
 export const inlineAtomView = ({ attrs }: Node, type: ChipType): NodeView => {
   const id: string = attrs.id

@@ -6,6 +6,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { initialOutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setObjects, setRefBlocks } from "#model/store/outlineStore.ts"
+import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { InlineContentView } from "./InlineContentView.tsx"
 import { loadMathTypesetter } from "./mathTypesetter.tsx"
 
@@ -60,6 +61,8 @@ test.each<[string, InlineContent, string]>([
 })
 
 test("links to objects say what became of them, and are no part of other links", () => {
+  outlineStore.setState({ redirects: PersistentMap.from([["merged", "kyoto"]]) })
+  expect(draw([wikiLink("merged")])).toContain("<span>Kyoto</span>")
   const drawn = draw([wikiLink("kyoto", red, link("https://e.com")), wikiLink("gone")])
   expect(drawn.match(/<a /g)).toHaveLength(2)
   expect(drawn).toContain('<span data-path-parent="">Places/</span><span>Kyoto</span></span></a>')

@@ -26,7 +26,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { hasTimestamp, splitTimestamps, type TimestampRun } from "#model/links/videoLinks.ts"
 import { objectClassToken } from "#model/objects/classRegistry.ts"
-import { knownBlock, livingNote } from "#model/store/outlineState.ts"
+import { knownBlock, linkedObject, livingNote } from "#model/store/outlineState.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
@@ -64,7 +64,7 @@ interface WikiLinkChipProps {
 
 const WikiLinkChip = ({ id, label }: WikiLinkChipProps) => {
   useLanguage()
-  const object = useOutlineStore(state => state.objects.get(id))
+  const object = useOutlineStore(state => linkedObject(state, id))
   const gone = missingReason(object)
   return (
     <a

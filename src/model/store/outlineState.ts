@@ -321,6 +321,12 @@ export const resolveRedirect = (id: string, redirects: ReadonlyMap<string, strin
   return current
 }
 
+/** The object that a link shows. Until the server has heard of a merge, links still name the merged note. */
+export const linkedObject = (
+  { objects, redirects }: Pick<OutlineState, "objects" | "redirects">,
+  id: string,
+): ObjectRecord | undefined => objects.get(id) ?? objects.get(resolveRedirect(id, redirects))
+
 /** The place that an address, a tab or a link leads to. */
 export interface NamedPlace {
   readonly objectId?: string

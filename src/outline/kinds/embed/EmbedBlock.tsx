@@ -14,6 +14,7 @@ import {
   isAmongLinks,
 } from "#model/kinds/embedDisplay.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { linkedObject } from "#model/store/outlineState.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { OfflineUncachedNotice } from "#outline/pane/OfflineMarks.tsx"
@@ -34,7 +35,7 @@ import { EmbedChips, ObjectEmbedCard } from "./ObjectEmbedCard.tsx"
 export const EmbedBlock = ({ id: blockId, block, pane }: RowContext) => {
   const host = useOutlineContext()
   const id = embeddedObjectId(block.content)
-  const object = useOutlineStore(({ objects }) => (id ? objects.get(id) : undefined))
+  const object = useOutlineStore(state => (id ? linkedObject(state, id) : undefined))
   const live = object && isLive(object) ? object : null
   // Among the links to a database, it would show the page's own table again.
   const Renderer = live && !isAmongLinks(pane) && embedRendererFor(live.objectClassId)
