@@ -18,7 +18,7 @@ import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { LateBulkActions } from "../day/DayTasks.tsx"
-import { LongRows } from "../rows/LongList.tsx"
+import { LongRows, useHeadRoom } from "../rows/LongList.tsx"
 import { taskTones } from "../rows/TaskGroup.tsx"
 import type { TaskMetaOptions } from "../rows/TaskMeta.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
@@ -65,6 +65,7 @@ const FoldGroup = ({
   children,
 }: FoldGroupProps) => {
   const [isOpen, setOpen] = useState(!startsFolded)
+  useHeadRoom(count > 0)
   if (!count) return null
   return (
     <section aria-label={title} className="task-group">

@@ -13,10 +13,11 @@ import {
 } from "react"
 import "./taskRows.css"
 
-/** The height of a row, and its share of what stands above the list. */
-const rowShare = 40
+const rowHeight = 34
+/** The height of what stands above the list on the tasks page. */
+const heightAbove = 184
 
-const rowsOnScreen = () => Math.ceil(innerHeight / rowShare)
+const rowsOnScreen = () => Math.ceil((innerHeight - heightAbove) / rowHeight)
 
 const Budget = createContext<{ remaining: number } | null>(null)
 
@@ -38,6 +39,12 @@ export const useFirstRows = <Row,>(
   const [first] = useState(() => Math.min(most, Math.max(0, budget?.remaining ?? most)))
   const isWhole = useDeferredValue(true, false)
   return isWhole ? rows : rows.slice(0, first)
+}
+
+/** The head of a group takes the room of a row, if it is shown. */
+export const useHeadRoom = (isShown: boolean): void => {
+  const budget = use(Budget)
+  useState(() => budget && isShown && budget.remaining--)
 }
 
 interface LongRowsProps<Row> {
