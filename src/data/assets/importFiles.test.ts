@@ -124,3 +124,14 @@ test.each([
   expect(documentOrder(tree).map(nameOf)).toEqual(order)
   expect([nameOf(editing!.id), selection]).toEqual([place, null])
 })
+
+test("a picture that is pasted into a cell goes below the table, and the caret stays in the cell", async () => {
+  const props = { cells: [["", ""]] }
+  setTree("note", treeFromSpecs([{ id: "line", kind: "table", content: [], props }], 0))
+  setEditing({ id: "line", cell: [0, 1], caret: "end" })
+  await importFiles([file("a.gif", "", gif)], target())
+  const { trees, editing, selection } = getState()
+  const tree = trees.get("note")!
+  expect(documentOrder(tree).map(id => tree.blocks.get(id)!.kind)).toEqual(["table", "image"])
+  expect([editing, selection]).toMatchObject([{ id: "line", cell: [0, 1] }, null])
+})

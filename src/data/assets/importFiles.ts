@@ -96,9 +96,9 @@ const handAt = (
   known: Block | undefined,
 ): Hand => {
   const { editing, selection } = outlineStore.getState()
-  // Someone who has written in the line meanwhile keeps the caret there.
+  // Someone who has written in the line meanwhile keeps the caret there, and so does a table's cell.
   if (editing) {
-    const isWaiting = editing.id === id && (block === known || isPlainEmpty(block))
+    const isWaiting = editing.id === id && !editing.cell && (block === known || isPlainEmpty(block))
     return isWaiting ? "writes" : "elsewhere"
   }
   if (selection) return "selects"

@@ -167,13 +167,13 @@ export const pasteIntoBlock = (
   if (!clipboard) return false
   const cell = outline.editing?.cell
   if (cell && !isInCode(state) && pasteCells(id, cell, clipboard)) return true
-  if (isInCode(state) || cell) return pasteInline(view, state, clipboard)
-
+  // Cells and code in a line hold no files, so these go below.
   if (clipboardHasFiles(clipboard)) {
     const target = mediaTarget(id)
     if (target) void importFiles(clipboard.files, target)
     return true
   }
+  if (isInCode(state) || cell) return pasteInline(view, state, clipboard)
 
   const text = clipboard.getData("text/plain").trim()
   const isBlank = block && !block.kind && isContentEmpty(block.content)
