@@ -1,9 +1,14 @@
-import { createReadStream } from "node:fs"
-import { stat } from "node:fs/promises"
+import { createReadStream, readFileSync, type Stats, statSync } from "node:fs"
 import { extname, join } from "node:path"
 import { pipeline } from "node:stream/promises"
 import type { Exchange } from "./exchange.ts"
 import type { Reply } from "./reply.ts"
+
+/**
+ * In bytes. Shorter files are read at once: each step of a stream would wait behind the work for other
+ * requests.
+ */
+const shortFile = 64 * 1024
 
 /** Answers with a file. A `HEAD` request gets only the headers. */
 export const sendFile = async (
@@ -11,8 +16,10 @@ export const sendFile = async (
   file: { readonly path: string; readonly size: number },
   headers: Readonly<Record<string, string>>,
 ): Promise<undefined> => {
-  response.writeHead(200, { ...headers, "Content-Length": file.size })
-  if (request.method === "HEAD") response.end()
+  const isRead = request.method !== "HEAD" && file.size <= shortFile
+  const content = isRead ? readFileSync(file.path) : undefined
+  response.writeHead(200, { ...headers, "Content-Length": content?.length ?? file.size })
+  if (content || request.method === "HEAD") response.end(content)
   // The client may close the connection early.
   else await pipeline(createReadStream(file.path), response).catch(() => {})
 }
@@ -56,6 +63,15 @@ const safeRelativePath = (path: string): string | null => {
   return safe ? parts.join("/") : null
 }
 
+const findFile = (path: string): Stats | null => {
+  try {
+    const found = statSync(path)
+    return found.isFile() ? found : null
+  } catch {
+    return null
+  }
+}
+
 /** Serves the built application. A missing file is answered with 404 and not with the index page. */
 export const serveStatic =
   (root: string, prefix: string) =>
@@ -65,11 +81,11 @@ export const serveStatic =
     const path = safeRelativePath(url.pathname.slice(prefix.length) || "index.html")
     if (path === null) return notFound
     const plain = join(root, path)
-    const plainFound = await stat(plain).catch(() => null)
-    if (!plainFound?.isFile()) return notFound
+    const plainFound = findFile(plain)
+    if (!plainFound) return notFound
     // The build makes compressed copies of its files.
     const takesBrotli = /\bbr\b/.test(String(request.headers["accept-encoding"]))
-    const packed = takesBrotli ? await stat(`${plain}.br`).catch(() => null) : null
+    const packed = takesBrotli ? findFile(`${plain}.br`) : null
     const { size, mtimeMs } = packed ?? plainFound
     const headers = {
       "Content-Type": mimeTypes[extname(path)] ?? "application/octet-stream",
