@@ -13,6 +13,7 @@ import { type TableCells, tableCellsOf, tableText } from "#model/kinds/table.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import { partPaneKey, type UndoStep } from "#model/store/outlineState.ts"
+import { isRecord } from "#shared/lib/isRecord.ts"
 import { pause } from "#shared/lib/pause.ts"
 import type { User } from "./user.ts"
 import { wordsIn } from "./wordLives.ts"
@@ -274,12 +275,17 @@ const leave = async (user: User) => user.data.setEditing(null)
 
 // History
 
+/** The notes with their titles and properties, if the step has changed only these. */
+const changedRecords = (state: unknown): unknown =>
+  isRecord(state) && "records" in state ? state.records : []
+
 /** A step that waits for a slow one is taken later, when the user may no longer look. */
 const takeStep = (user: User, what: string, direction: "undo" | "redo") => {
   let isLate = false
-  const onTaken = ({ changes }: UndoStep) => {
-    const words = wordsIn(JSON.stringify(changes))
+  const onTaken = ({ changes, transaction }: UndoStep) => {
     if (!isLate) return
+    const left = transaction?.[direction === "undo" ? "redo" : "undo"]
+    const words = wordsIn(JSON.stringify([changes, changedRecords(left)]))
     user.lives.letGo(words, `${user.name} ${what}, late`)
     user.lives.dig(words)
   }
