@@ -257,7 +257,7 @@ export const tasksTexts = {
   "tasks.quickAddPlaceholder": [
     "例如：明天下午3点开会 !1",
     "例如：明天下午3点開會 !1",
-    "For example: tomorrow 3pm call Anna !1",
+    "E.g. tomorrow 3pm call Anna !1",
   ],
   "tasks.quickAddHint": [
     "日期、时间、截止、重复和 !1–!4 会自动识别，@ 关联笔记",
