@@ -11,7 +11,7 @@ import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { resolveRedirect } from "#model/store/outlineState.ts"
+import { linkedObject } from "#model/store/outlineState.ts"
 import { dispatchAndFocus, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { isDraftTaskBlock, isTaskClosed, taskLinkTarget } from "#model/tasks/taskModel.ts"
@@ -32,9 +32,7 @@ import { enterTaskBlock, leaveTaskBlock, taskBlockEditStore } from "./taskBlocks
 import { taskConflictStore } from "./taskConflicts.ts"
 
 const useTask = (id: string | null): ObjectRecord | undefined =>
-  useOutlineStore(({ objects, redirects }) =>
-    id ? objects.get(resolveRedirect(id, redirects)) : undefined,
-  )
+  useOutlineStore(state => (id ? linkedObject(state, id) : undefined))
 
 /** The day of the daily note that the block stands in. */
 const useBlockDay = (): string | undefined => {
