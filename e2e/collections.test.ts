@@ -3,7 +3,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { maturityProperty } from "#model/objects/builtinProperties.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { defaultDatabaseViews } from "#model/views/viewDefinitions.ts"
-import { collectErrors, goTo, openApp, outline, type TestApp } from "./browser.ts"
+import { collectErrors, goTo, openApp, outline, type TestApp, writeLine } from "./browser.ts"
 import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
@@ -47,6 +47,22 @@ test("a double click names a view, however slow it is, and a deleted one comes b
   await page.getByRole("button", { name: "Undo" }).click()
   await tab.getByText("Slow").waitFor()
   expect(errors).toEqual([])
+})
+
+test("a database gets its name and its type in either order, and Enter makes it", async () => {
+  const { page } = await showNotes([{ title: "Shelf" }])
+  const dialog = page.getByRole("dialog")
+  for (const name of ["Name first", "Type first"]) {
+    await writeLine(page, "/database")
+    await page.getByRole("option", { name: "Database" }).click()
+    await dialog.waitFor()
+    if (name === "Name first") await page.keyboard.type(name)
+    await dialog.getByRole("button", { name: "Book", exact: true }).click()
+    if (name === "Type first") await page.keyboard.type(name)
+    await page.keyboard.press("Enter")
+    await dialog.waitFor({ state: "detached" })
+    await page.locator(outline).getByText(name, { exact: true }).waitFor()
+  }
 })
 
 test("a link to a related note goes where the caret is", async () => {
