@@ -3,7 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { openStore, type Store } from "../store/openStore.ts"
-import { commitTogether } from "./groupCommit.ts"
+import { commitInSteps, commitTogether } from "./groupCommit.ts"
 
 let folder: string
 let store: Store
@@ -37,6 +37,31 @@ test("writes of one moment are committed at once, and one that fails undoes only
     "c",
   ])
   expect(commits).toBe(1)
+})
+
+test("a short write waits for one part of a long one, and both get on", async () => {
+  const parts: string[] = []
+  const part = (name: string) => {
+    parts.push(name)
+    const end = performance.now() + 25
+    while (performance.now() < end);
+  }
+  const long = commitInSteps(
+    store,
+    "long",
+    (function* () {
+      for (let count = 0; count < 4; count++) {
+        part("long")
+        yield
+      }
+    })(),
+  )
+  const short = async () => {
+    for (let count = 0; count < 3; count++)
+      await commitTogether(store, "short", () => part("short"))
+  }
+  await Promise.all([long, short()])
+  expect(parts).toEqual(["long", "short", "long", "short", "long", "short", "long"])
 })
 
 test("nobody hears of success when the disk is full", async () => {

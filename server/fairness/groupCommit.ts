@@ -37,10 +37,25 @@ const queuesOf = perStore(() => ({
   waiting: new Map<string, Write[]>(),
   /** The accounts whose first write is interrupted, with the functions to call when it has ended. */
   halfway: new Map<string, (() => void)[]>(),
+  /** Whether the last group has passed over the interrupted writes. */
+  isPassed: false,
 }))
+
+/**
+ * Interrupted writes go on in groups of their own, after at most one group of others. Otherwise a short write
+ * would wait for a part of each long one, and for all that this part puts on the disk.
+ */
+const goesOnNow = (store: Store): boolean => {
+  const queues = queuesOf(store)
+  const { waiting, halfway, isPassed } = queues
+  const goesOn = halfway.size > 0 && (isPassed || halfway.size === waiting.size)
+  queues.isPassed = halfway.size > 0 && !goesOn
+  return goesOn
+}
 
 const commitWaiting = (store: Store): void => {
   const { waiting, halfway } = queuesOf(store)
+  const goesOn = goesOnNow(store)
   const until = performance.now() + longestGroupMs
   const taken = new Map<Write, string>()
   const answers: (() => void)[] = []
@@ -62,6 +77,7 @@ const commitWaiting = (store: Store): void => {
     store.transaction(() => {
       for (const [accountId, [write]] of waiting) {
         if (taken.size > 0 && performance.now() >= until) break
+        if (halfway.has(accountId) !== goesOn) continue
         taken.set(write!, accountId)
         try {
           const step = store.transaction(() => advance(write!.steps, until))
