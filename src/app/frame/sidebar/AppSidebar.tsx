@@ -127,13 +127,16 @@ const Brand = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean }) =
   </div>
 )
 
-/** The button for a new task. On hover it takes the place of the number of tasks. */
+/**
+ * The button for a new task. On hover it takes the place of the number of tasks. For fingers, which
+ * can't hover, it stands beside it.
+ */
 const QuickAddButton = () => (
   <IconButton
     label={translate("tasks.quickAdd")}
     keys={shortcutHint("pageTask")}
     size="sm"
-    className="absolute inset-y-0 end-0.5 my-auto opacity-0 group-focus-within/place:opacity-100 group-hover/place:opacity-100 touch:opacity-100 touch:group-has-data-today-count/place:hidden"
+    className="absolute inset-y-0 end-0.5 my-auto opacity-0 group-focus-within/place:opacity-100 group-hover/place:opacity-100 touch:opacity-100"
     onClick={() => {
       closeSidebarSheet()
       openQuickAdd()
@@ -159,7 +162,7 @@ const Destinations = ({ iconOnly }: { readonly iconOnly: boolean }) => {
             onOpen={onOpen}
             count={
               (to === "/tasks" && path !== to && (
-                <span className="contents group-focus-within/place:pointer-fine:hidden group-hover/place:pointer-fine:hidden">
+                <span className="ms-auto touch:pe-9 group-focus-within/place:pointer-fine:hidden group-hover/place:pointer-fine:hidden">
                   <TodayCount />
                 </span>
               )) ||
