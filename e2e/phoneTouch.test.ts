@@ -227,3 +227,16 @@ test("the sidebar's button takes the first tap of a day whose note isn't there y
   await page.getByRole("button", { name: "New note" }).waitFor()
   expect(await page.locator("textarea:focus").count()).toBe(0)
 })
+
+test("the sidebar's button for a new task also stands there when there are tasks for today", async () => {
+  const { page } = await showOnPhone([{ title: "Alpha" }])
+  for (const title of ["Wash hands", "Call Tom"]) {
+    await page.getByRole("button", { name: "Show the sidebar" }).tap()
+    await page.getByRole("button", { name: "Quick add task" }).tap()
+    await page.getByRole("combobox", { name: "Quick add task" }).fill(`${title} today`)
+    await page.getByRole("button", { name: "New task" }).tap()
+    await page.getByRole("dialog").waitFor({ state: "detached" })
+  }
+  await page.getByRole("button", { name: "Show the sidebar" }).tap()
+  await expect.poll(() => page.locator("[data-today-count]").innerText()).toBe("2")
+})
