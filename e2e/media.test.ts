@@ -95,6 +95,26 @@ test("who adds a file that is no good hears why, and writes on", async () => {
   await page.locator("[data-outline]").getByText("Written on").waitFor()
 })
 
+test("a page that still reads a picture asks before it goes", async () => {
+  const { page } = await showNotes([{ title: "Album" }])
+  const picture = await drawPicture(page, 60, 40)
+  // The size of the picture is read once the page has been asked to close.
+  await page.evaluate(() => {
+    const read = createImageBitmap
+    const asked = new Promise(resolve => addEventListener("beforeunload", resolve))
+    globalThis.createImageBitmap = async (file: ImageBitmapSource) => {
+      await asked
+      return read(file)
+    }
+  })
+  await addFiles(page, "Image", [picture])
+  await page.getByRole("status").getByText("Saving the file").waitFor()
+  const question = page.waitForEvent("dialog")
+  await page.close({ runBeforeUnload: true })
+  await (await question).dismiss()
+  await page.locator("[data-outline] img").waitFor()
+})
+
 test("a time in the text takes the video above it there", async () => {
   const { page } = await showNotes([{ title: "Film" }])
   const said: string[] = []

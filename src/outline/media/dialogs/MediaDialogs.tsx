@@ -1,4 +1,5 @@
 import { LoaderCircle } from "lucide-react"
+import { useLayoutEffect } from "react"
 import { lazyWhenOpened } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { mediaInsertStore } from "#data/assets/importFiles.ts"
 import { issueText } from "#model/errors/issueText.ts"
@@ -26,6 +27,13 @@ export const MediaDialogs = () => {
   useLanguage()
   const isSaving = useStateStore(mediaInsertStore, ({ pending }) => pending > 0)
   const error = useStateStore(mediaInsertStore, state => state.error)
+  useLayoutEffect(() => {
+    if (!isSaving) return
+    // The files would be gone with the page, so the browser asks whether to leave it.
+    const holdPage = (event: Event) => event.preventDefault()
+    window.addEventListener("beforeunload", holdPage)
+    return () => window.removeEventListener("beforeunload", holdPage)
+  }, [isSaving])
   return (
     <>
       <MediaLinkDialog />
