@@ -92,9 +92,9 @@ function* followInBlock(upload: Upload, id: string): Steps<void> {
   /** The ids of the linked objects, in reading order. */
   const links: string[] = []
   for (const from of targets) {
+    yield
     const to = nextObject(rows, from)
     if (to === null || followed === mostMerges) continue
-    yield
     if (followed++ === 0) {
       mapBlockLinks(block, link => {
         links.push(link)

@@ -126,6 +126,8 @@ function* applyAll(upload: Upload, { ops }: UploadRequest): Steps<readonly Outco
   for (const [index, op] of ops.entries()) {
     yield
     const sound = refusalOf(op) ?? checkRowOp(op, index, isJson)
+    // A long text takes a while to check, and as long again to merge.
+    yield
     let outcome: Outcome
     if (typeof sound === "string") outcome = rejected(sound)
     else outcome = lost ? lost.apply(sound) : applyOp(upload, sound)

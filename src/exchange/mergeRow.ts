@@ -66,10 +66,10 @@ const mergedValues: ReadonlySet<string> = new Set(["definition", "value", "steps
 export const sameColumn = (column: string, a: Value | undefined, b: Value | undefined): boolean => {
   if ((a ?? null) === (b ?? null)) return true
   if (column === "kind") return (a ?? "text") === (b ?? "text")
-  if (withJson.has(column) && sameStored(a, b)) return true
+  if (column !== "content") return withJson.has(column) && sameStored(a, b)
   // A malformed text equals the content that was made of it when it was read.
   const repaired = (json: Value | undefined) => readStoredContent(String(json ?? "[]"))
-  return column === "content" && sameValue(repaired(a), repaired(b))
+  return sameValue(repaired(a), repaired(b))
 }
 
 // Merging
