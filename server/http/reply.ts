@@ -41,6 +41,8 @@ export const busy = (seconds: number): HttpError => {
 
 export const sendReply = (response: ServerResponse, { status, headers, body }: Reply): void => {
   for (const [name, value] of Object.entries(headers ?? {})) response.setHeader(name, value)
-  response.writeHead(status, { "Content-Length": Buffer.byteLength(body ?? "") })
-  response.end(response.req.method === "HEAD" ? undefined : body)
+  // A text of some megabytes would be encoded several times, while other requests wait.
+  const content = Buffer.from(body ?? "")
+  response.writeHead(status, { "Content-Length": content.length })
+  response.end(response.req.method === "HEAD" ? undefined : content)
 }
