@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core"
+import type { Locator, Page } from "playwright-core"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
 import type { OutlineState } from "../src/model/store/outlineState.ts"
 import {
@@ -528,11 +528,10 @@ test("undo shows the whole note where it changes what is beside the zoomed block
   await expectLines("x?", "y")
 })
 
-test("files dropped on the upper half of a row come before it", async () => {
+test("files dropped on the upper half of a row come before it, and below the text at its end", async () => {
   await showNote("Files")
-  const [clientX, clientY] = await pointIn("b", 0.1, 0.2)
-  const drag = (type: string) =>
-    row("b").evaluate(
+  const drag = (target: Locator, type: string, [clientX, clientY]: readonly number[]) =>
+    target.evaluate(
       (target, event) => {
         const dataTransfer = new DataTransfer()
         dataTransfer.items.add(new File(["words"], "words.txt", { type: "text/plain" }))
@@ -542,15 +541,18 @@ test("files dropped on the upper half of a row come before it", async () => {
       },
       { type, clientX, clientY },
     )
-  await drag("dragover")
+  const upperHalf = await pointIn("b", 0.1, 0.2)
+  await drag(row("b"), "dragover", upperHalf)
   expect(await page.locator("[data-file-drop=before]").count()).toBe(1)
-  await drag("drop")
+  await drag(row("b"), "drop", upperHalf)
   const kinds = () =>
     page
       .locator(`${outline} [data-block-id]`)
       .evaluateAll(blocks => blocks.map(block => block.getAttribute("data-kind")))
   await expect.poll(kinds).toEqual([null, "file", null])
   expect(await page.locator("[data-file-drop]").count()).toBe(0)
+  await drag(page.locator("[data-outline-tail]").first(), "drop", [600, 600])
+  await expect.poll(kinds).toEqual([null, "file", null, "file"])
 })
 
 test("a link dragged here from another page lands below a row, and opens nowhere", async () => {

@@ -3,6 +3,7 @@ import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector, paneOfElement, readAttribute } from "#shared/lib/domAttributes.ts"
+import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { isInText } from "#shared/lib/keyOwner.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import "./fileDrop.css"
@@ -14,14 +15,28 @@ import { selectedBlocks } from "./selectedBlocks.ts"
 
 const markName = "data-file-drop"
 
+const outline = attributeSelector("outline")
+
 interface DropPlace {
   readonly block: Element
   readonly place: "before" | "after"
 }
 
-const placeUnder = ({ target, clientY }: DragEvent): DropPlace | null => {
+/** Whoever drops something on the free space below a text means its end. */
+const endAbove = ({ target, clientY }: DragEvent): DropPlace | null => {
+  const text = pageOfFreeSpace(target)?.querySelector(`${outline}:not([data-nested])`)
+  const rows = text?.querySelectorAll(attributeSelector("blockRow")) ?? []
+  const last = [...rows].findLast(row => row.closest(outline) === text)
+  const block = last?.closest(attributeSelector("blockId"))
+  if (!last || !block || clientY < last.getBoundingClientRect().bottom) return null
+  return { block, place: "after" }
+}
+
+const placeUnder = (event: DragEvent): DropPlace | null => {
+  const { target, clientY } = event
   const block = target instanceof Element ? target.closest(attributeSelector("blockId")) : null
-  if (!block || isInside(block, ["inert"])) return null
+  if (!block) return endAbove(event)
+  if (isInside(block, ["inert"])) return null
   const { top, bottom } = (block.firstElementChild ?? block).getBoundingClientRect()
   return { block, place: clientY < (top + bottom) / 2 ? "before" : "after" }
 }
