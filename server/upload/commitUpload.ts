@@ -250,11 +250,11 @@ export function* commitUpload(upload: Upload): Steps<void> {
     if (written.has(id) || !isObjectThere(object)) continue
     store.writeRow("objects", stamp(object, true))
   }
-  const newPlaces = new Map(
-    changes.flatMap(({ table, after }) =>
-      table === "blocks" && isRowThere(after) ? [[after.id, after.object_id ?? null]] : [],
-    ),
-  )
+  const newPlaces = new Map<string, SqlValue>()
+  for (const { table, after } of changes) {
+    yield
+    if (table === "blocks" && isRowThere(after)) newPlaces.set(after.id, after.object_id ?? null)
+  }
   for (const piece of inPieces(changes)) {
     // Before the lines: if the server ends in between, the repeated upload still finds them changed.
     for (const { table, before, after } of piece) {
