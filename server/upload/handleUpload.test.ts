@@ -982,3 +982,30 @@ test("a copy of a device is one of its own when it doesn't know the device's las
   expect(clientId).toEqual(expect.any(String))
   expect(outcomesOf(results)).toEqual([{ status: "conflict" }])
 })
+
+test("a copy of a device that writes on in a text which was set aside leaves the others' text", () => {
+  a.type("two", "due").sync()
+  const send = (tx: number, id: string, before: string, text: string) => {
+    const { version } = server.store.readRow("blocks", id)!
+    const data = {
+      content: textContent(text),
+      __before: { content: textContent(before) },
+      base_version: tx === 1 ? 0 : version,
+    }
+    const ops = [{ op: "PATCH", table: "blocks", id, data }]
+    return handleUpload(server.store, server.account, {
+      operationId: `c:${tx}`,
+      after: tx - 1,
+      ops,
+    })
+  }
+  // Both the device and its copy still had this to send.
+  for (const _ of ["device", "copy"]) {
+    expect(outcomesOf(send(1, "two", "two", "zwei").results)).toEqual([{ status: "conflict" }])
+  }
+  expect(outcomesOf(send(2, "one", "one", "eins").results)).toEqual([applied])
+  const { clientId, results } = send(2, "two", "zwei", "zwei drei")
+  expect(clientId).toEqual(expect.any(String))
+  expect(outcomesOf(results)).toEqual([{ status: "conflict" }])
+  expect(read("blocks", "two")?.content).toBe(textContent("due"))
+})
