@@ -10,7 +10,7 @@ import { childrenOf, walkBlocks } from "#model/blocks/treeReading.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
-import { restoringClient } from "../../server/history/historyPoints.ts"
+import { importClient, restoringClient } from "../../server/history/historyPoints.ts"
 import type { Store } from "../../server/store/openStore.ts"
 import type { Device, Refusal } from "./device.ts"
 import { importAuthor } from "./fileActions.ts"
@@ -337,6 +337,10 @@ const setAside = [`SELECT changes FROM conflicts`, `SELECT payload FROM rejected
 const replaced = `SELECT before FROM history_rows JOIN history_points ON id = point_id
   WHERE before IS NOT NULL AND (client_id = 'history' OR client_id LIKE '%-received')`
 
+/** A later version of an imported file takes the place of its earlier lines, but not of what people wrote. */
+const replacedByImport = `SELECT before FROM history_rows JOIN history_points ON id = point_id
+  WHERE before IS NOT NULL AND client_id = '${importClient}'`
+
 /** Words of packages whose import nobody has confirmed. */
 const unimported = ({ db }: Store, words: readonly string[]): string[] => {
   const done = db.prepare<[], string>("SELECT file_name FROM import_jobs WHERE status = 'done'")
@@ -350,7 +354,10 @@ const textIn = (db: Store["db"], queries: readonly string[]): string =>
 export const lostWords = (store: Store, lives: WordLives): string[] => {
   lives.letGo(unimported(store, lives.expected()), "was never imported")
   const all = textIn(store.db, [...living, ...setAside, replaced])
-  return lives.expected().filter(word => !all.includes(word))
+  const reimported = textIn(store.db, [replacedByImport])
+  const isReimported = (word: string) =>
+    word.startsWith(`‹${importAuthor}.`) && reimported.includes(word)
+  return lives.expected().filter(word => !all.includes(word) && !isReimported(word))
 }
 
 /**
