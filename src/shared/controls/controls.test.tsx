@@ -154,14 +154,17 @@ test("a drag moves an item, Escape drops the drag, and a mere press is neither",
   place("ul", 0, 40)
   const first = place("[data-drag-id=a]", 0, 20)
   place("[data-drag-id=b]", 20, 40)
+  let last: PointerEvent
   const pointer = (target: EventTarget, type: string, clientY: number) =>
     act(async () => {
       const buttons = type === "pointerup" ? 0 : 1
       const init = { pointerId: 1, button: 0, buttons, clientX: 50, clientY, bubbles: true }
-      target.dispatchEvent(new PointerEvent(type, init))
+      last = new PointerEvent(type, init)
+      target.dispatchEvent(last)
     })
 
-  const isClick = () => !isDragClick(new MouseEvent("click"))
+  // A click has the time of the release that makes it.
+  const isClick = () => !isDragClick(last)
 
   await pointer(first, "pointerdown", 10)
   await pointer(window, "pointermove", 14)
