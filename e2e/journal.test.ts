@@ -334,6 +334,21 @@ test("another day gets its note only when asked for, with the keyboard alone", a
   await page.getByText("typed at once").waitFor()
 })
 
+test("a file that is dropped on a day without a note begins it", async () => {
+  const { page } = await showNotes([{ title: "Garden" }])
+  await goTo(page, "/journal/2026-03-01")
+  await waitForDay(page, "2026-03-01")
+  await page.locator("main h1").evaluate(target => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File(["words"], "words.txt", { type: "text/plain" }))
+    for (const type of ["dragover", "drop"]) {
+      const options = { bubbles: true, cancelable: true, dataTransfer }
+      target.dispatchEvent(new DragEvent(type, options))
+    }
+  })
+  await page.locator(`${outline} [data-kind=file]`).getByText("words.txt").waitFor()
+})
+
 test("two notes of one day become one, around the caret of whoever writes in it", async () => {
   const day = "2026-03-01"
   const devices = await showOnTwo([{ title: "Garden" }])

@@ -46,7 +46,7 @@ import { pause } from "#shared/lib/pause.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { isFirstTextLoading, writeAtEnd } from "./endOfText.ts"
 import { forgetFirstWords, storedWordsOf, takeFirstField } from "./firstField.ts"
-import { type HeldText, heldIn, makeHoldingField, writeHeld } from "./heldText.ts"
+import { type HeldText, heldIn, holdPaste, makeHoldingField, writeHeld } from "./heldText.ts"
 import { type AwaitedNote, unfinishedText, writeAtOnce, writeTypedText } from "./typedText.ts"
 
 /** The place for the caret once the pane shows the note: in a certain line, or in whichever is there. */
@@ -95,6 +95,13 @@ export const typedAhead = (): Promise<unknown> =>
     if (hasTypedAhead()) resolve(null)
     else coming?.field.addEventListener("input", resolve, { once: true })
   })
+
+/** Pastes at the coming caret. */
+export const pasteAhead = (data: DataTransfer): void => {
+  if (!coming) return
+  coming.field.focus({ preventScroll: true })
+  holdPaste(coming.field, data)
+}
 
 /** Gives the caret up for a block without text, so that the next keys don't go to the expected line. */
 export const leaveComingCaret = (): void => coming?.caret.leave()

@@ -19,21 +19,25 @@ const signs = /([\u{e0200}-\u{e0fff}])/u
 
 /** The field is made by a script of its own, so that only the element can hold this. */
 interface HoldingField extends HTMLTextAreaElement {
-  heldPastes?: DataTransfer[]
+  heldPastes?: readonly DataTransfer[]
+}
+
+/** Pastes into the field, which must have the focus. */
+export const holdPaste = (field: HoldingField, data: DataTransfer): void => {
+  const { heldPastes = [] } = field
+  field.heldPastes = [...heldPastes, copyOfClipboard(data)]
+  document.execCommand("insertText", false, String.fromCodePoint(firstSign + heldPastes.length))
 }
 
 /** Makes the field. It can begin with a text that was held before. */
 export const makeHoldingField = ({ text, pastes = [] }: HeldText = { text: "" }) => {
   const field: HoldingField = makeHiddenField()
-  const held = [...pastes]
   field.value = text
-  field.heldPastes = held
+  field.heldPastes = [...pastes]
   field.addEventListener("paste", event => {
     if (!event.clipboardData) return
     event.preventDefault()
-    const sign = String.fromCodePoint(firstSign + held.length)
-    held.push(copyOfClipboard(event.clipboardData))
-    document.execCommand("insertText", false, sign)
+    holdPaste(field, event.clipboardData)
   })
   return field
 }

@@ -1,8 +1,15 @@
 /** Handles files, texts and links that are dragged onto a note from outside of the page. */
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
+import { isCaretComing, pasteAhead } from "#editor/typedAhead/comingCaret.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
-import { attributeSelector, paneOfElement, readAttribute } from "#shared/lib/domAttributes.ts"
+import {
+  attributeSelector,
+  elementOf,
+  pageScrollers,
+  paneOfElement,
+  readAttribute,
+} from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { isInText } from "#shared/lib/keyOwner.ts"
 import { isInside } from "#shared/lib/overlays.ts"
@@ -18,8 +25,21 @@ const markName = "data-file-drop"
 const outline = attributeSelector("outline")
 
 interface DropPlace {
+  /** A block, or the button that begins a page's note. */
   readonly block: Element
   readonly place: "before" | "after"
+}
+
+/** A page that has no note yet begins one for what is dropped on it. */
+const startOf = ({ target }: DragEvent): Element | null =>
+  elementOf(target)?.closest(pageScrollers)?.querySelector("[data-start-writing]:enabled") ?? null
+
+/** Presses the button and pastes there. False for a block. */
+const beginNote = ({ block }: DropPlace, data: DataTransfer): boolean => {
+  if (!(block instanceof HTMLButtonElement)) return false
+  if (!isCaretComing()) block.click()
+  pasteAhead(data)
+  return true
 }
 
 /** Whoever drops something on the free space below a text means its end. */
@@ -34,6 +54,8 @@ const endAbove = ({ target, clientY }: DragEvent): DropPlace | null => {
 
 const placeUnder = (event: DragEvent): DropPlace | null => {
   const { target, clientY } = event
+  const start = startOf(event)
+  if (start) return { block: start, place: "after" }
   const block = target instanceof Element ? target.closest(attributeSelector("blockId")) : null
   if (!block) return endAbove(event)
   if (isInside(block, ["inert"])) return null
@@ -68,6 +90,7 @@ const onDrop = (event: DragEvent): void => {
   event.preventDefault()
   event.stopPropagation()
   const found = placeUnder(event)
+  if (found && beginNote(found, event.dataTransfer)) return
   const id = readAttribute(found?.block, "blockId")
   const pane = paneOfElement(found?.block)
   const target = id && pane ? mediaTarget(id, pane) : null
@@ -128,8 +151,11 @@ const pasteBelow = (block: Element, data: DataTransfer): void => {
 const onOutsideDrop = (event: DragEvent): void => {
   if (isUnhandled(event)) {
     event.preventDefault()
+    const { dataTransfer } = event
     const found = placeUnder(event)
-    if (found && event.dataTransfer) pasteBelow(found.block, event.dataTransfer)
+    if (found && dataTransfer && !beginNote(found, dataTransfer)) {
+      pasteBelow(found.block, dataTransfer)
+    }
   }
   isOwnDrag = false
 }
