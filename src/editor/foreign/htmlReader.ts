@@ -274,6 +274,13 @@ const hasStructure = (root: Element, text: string): boolean =>
   !markdownSigns.test(text) &&
   root.querySelector(`${structure}, ${docsText}, b:not([style*='font-weight'])`) !== null
 
+/** Whether lines could have been joined in the plain text, as some phones and mail programs do it. */
+const mayBeJoined = (html: string, text: string): boolean =>
+  !/[\n\r]/.test(text.trim()) && /<(?:p|div|br)\b/i.test(html) && !/display: ?inline/i.test(html)
+
+const hasLines = ([first, ...others]: readonly BlockSpec[]): boolean =>
+  others.length > 0 || Boolean(first?.content.some(node => node.type === "hardBreak"))
+
 /** The blocks in the HTML. Null if it says no more than the plain text. */
 export const htmlToBlocks = (
   html: string,
@@ -284,7 +291,8 @@ export const htmlToBlocks = (
   const hasSigns = hasWebFormulas(html) || hasShiftedSigns(html)
   const mayHaveMore =
     /<(?:a|t[dh]|h[1-6]|li|blockquote|code|img|b|strong|em|i|u|s|del|mark)\b|data-wiki-link|mso-list|white-space: pre;/i
-  if (!hasSigns && !mayHaveMore.test(html)) return null
+  const isJoined = mayBeJoined(html, text)
+  if (!hasSigns && !isJoined && !mayHaveMore.test(html)) return null
   const root = parseClipboardHtml(html, text)
   if (!root) return null
   const hasLinks = root.querySelector(`a[href], ${attributeSelector("wikiLink")}`)
@@ -293,7 +301,8 @@ export const htmlToBlocks = (
   // Read as Markdown, code would lose indentation, underscores and comments.
   const hasCode = root.querySelector("pre code")
   const saysMore = hasSigns || hasLinks || hasPictures || hasCode || hasFilledCell(root)
-  if (!saysMore && !hasStructure(root, text)) return null
+  const isRich = saysMore || hasStructure(root, text)
+  if (!isRich && !isJoined) return null
   const specs = new HtmlBlockReader(root, schema, bullets).readNodes([...root.childNodes])
-  return specs.length ? demoteHeadings(specs) : null
+  return specs.length && (isRich || hasLines(specs)) ? demoteHeadings(specs) : null
 }
