@@ -85,18 +85,18 @@ const onOver = (event: DragEvent): void => {
 
 const onDrop = (event: DragEvent): void => {
   clearMark()
-  const files = event.dataTransfer?.files
-  if (!files?.length) return
+  const { dataTransfer } = event
+  if (!dataTransfer?.files.length) return
   event.preventDefault()
   event.stopPropagation()
   const found = placeUnder(event)
-  if (found && beginNote(found, event.dataTransfer)) return
+  if (found && beginNote(found, dataTransfer)) return
   const id = readAttribute(found?.block, "blockId")
   const pane = paneOfElement(found?.block)
   const target = id && pane ? mediaTarget(id, pane) : null
   if (!found || !target || !resolvePane(outlineStore.getState(), target.pane)) return
   void importFiles(
-    files,
+    dataTransfer.files,
     { ...target, place: found.place },
     // The row may have been the last in sight. Its block is drawn by the next frame.
     { onInserted: newId => void requestAnimationFrame(() => scrollToRow(target.pane, newId)) },
