@@ -194,6 +194,8 @@ test("a finger presses what it sees, not the buttons of the page's head", async 
   // The note of a new day replaces the page that was shown until it was created.
   await page.locator(outline).waitFor()
   await waitUntilSaved(page)
+  // The name of the week, which a mouse uncovers beside Monday
+  expect(await page.locator(".calendar-week").isVisible()).toBe(false)
   const unseen = page.getByRole("button", { name: "Add cover" })
   const { x, y, width, height } = (await unseen.boundingBox())!
   await page.touchscreen.tap(x + width / 2, y + height - 4)

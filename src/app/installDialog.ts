@@ -42,7 +42,7 @@ const ownLook = `
   font-family: var(--app-font-sans);
 }
 /* Below the top bar, which shows whether everything is synced. */
-#pwa-install-element .install-dialog.chrome.available { top: 3.75rem; right: 1.25rem; }
+#pwa-install-element .install-dialog.chrome.available:not(.mobile) { top: 3.75rem; right: 1.25rem; }
 #pwa-install-element .install-dialog.apple.dialog-body {
   --text-color-normal: var(--popover-foreground);
   --text-color-description: var(--muted-foreground);
@@ -56,7 +56,7 @@ const ownLook = `
 #pwa-install-element .install-dialog.apple .dialog-button.button { font-family: inherit; }
 .dialog-body .hostname { display: none; }
 .dialog-body .about .name { align-items: center; margin: 0; font-size: 1rem; font-weight: 600; }
-.dialog-body .about { align-items: center; grid-template-rows: auto; }
+.dialog-body .about { align-items: center; align-self: center; grid-template-rows: auto; }
 .dialog-body .app-description { color: var(--muted-foreground); }
 .dialog-body .material-button { font: inherit; font-size: 0.875rem; font-weight: 500; text-transform: none; box-shadow: none; }
 .dialog-body .material-button.primary { background: var(--primary); color: var(--primary-foreground); border-radius: var(--radius-md); }
@@ -70,7 +70,11 @@ const dress = (element: Element): void => {
   dressed.add(element)
   const sheet = new CSSStyleSheet()
   sheet.replaceSync(ownLook)
-  element.shadowRoot.adoptedStyleSheets.push(sheet)
+  // On a phone, what the dialog contains is a component of its own.
+  const onPhone = element.shadowRoot.querySelector("pwa-bottom-sheet")
+  for (const { shadowRoot } of [element, onPhone ?? element]) {
+    if (!shadowRoot?.adoptedStyleSheets.includes(sheet)) shadowRoot?.adoptedStyleSheets.push(sheet)
+  }
 }
 
 /** A new component is made when the language has changed. */
