@@ -41,6 +41,9 @@ const ownLook = `
   border-radius: var(--radius-xl);
   font-family: var(--app-font-sans);
 }
+/* Narrow windows get the card, too: their sheet has no button that closes it. */
+#pwa-install-element .install-dialog.chrome { display: inline-block; }
+#pwa-install-element .install-dialog.chrome.mobile { display: none; }
 /* Below the top bar, which shows whether everything is synced. */
 #pwa-install-element .install-dialog.chrome.available:not(.mobile) { top: 3.75rem; right: 1.25rem; }
 #pwa-install-element .install-dialog.apple.dialog-body {
