@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, rm, utimes, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { maxNoteLines } from "#exchange/importSources.ts"
 import { collectErrors, openApp, openPage, outline, type TestApp } from "./browser.ts"
 
 let app: TestApp
@@ -18,6 +19,9 @@ beforeAll(async () => {
   const box = { id: "a", type: "rectangle", x: 0, y: 0, width: 90, height: 60, index: "a0" }
   await writeFile(join(vault, "Beds.excalidraw"), JSON.stringify({ elements: [box] }))
   await utimes(join(vault, "Beds.excalidraw"), drawnAt, drawnAt)
+  // The marks of a list in the encoding of an old program.
+  const log = Buffer.from(`\uFEFF${"- cold\r\n".repeat(maxNoteLines + 1)}`, "utf16le")
+  await writeFile(join(vault, "Weather.md"), log)
 })
 
 afterAll(async () => {
@@ -36,6 +40,8 @@ test("a folder of notes is picked, looked through and imported", async () => {
   const chooser = page.waitForEvent("filechooser")
   await page.locator("[data-import-source=obsidian]").click()
   await (await chooser).setFiles(vault)
+  await page.getByText("1 note has more than 10,000 lines and stays out").click()
+  await page.getByText("Weather.md").waitFor()
   if (process.env.SHOTS) await page.screenshot({ path: `${process.env.SHOTS}/folder.png` })
   await page.evaluate(() => {
     const note = () => {

@@ -17,7 +17,7 @@ const otherDatabases =
 const indexedDbDatabase = /\/wa-sqlite-async-.*\.wasm$/
 
 /** Files of features that need a connection anyway. */
-const onlineOnly = /\/(?:initErrorReporting|pwa-install[^/]*)-/
+const onlineOnly = /\/(?:initErrorReporting|pwa-install[^/]*|longNotesWorker)-/
 
 /** Files for the native applications. These contain the whole build and have no service worker. */
 const shellsOnly = /\/(?:shellBridge|blockTouch|accountHooks|desktopNavigation)-/

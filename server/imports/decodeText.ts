@@ -1,6 +1,7 @@
 /** Reads the text of a file in whatever encoding an old program has written it. */
 import { isUtf8 } from "node:buffer"
 import { detectAll } from "jschardet"
+import { markedEncoding, withPlainLines } from "#exchange/foreignNotes/fileText.ts"
 
 const western = "windows-1252"
 
@@ -52,8 +53,6 @@ const decodeBytes = (bytes: Buffer, encoding: string): string =>
         .replace(/[\x80-\x9F]/g, sign => westernSigns[sign.charCodeAt(0) - 0x80]!)
     : new TextDecoder(encoding).decode(bytes)
 
-const markedEncodings: Readonly<Record<string, string>> = { fffe: "utf-16le", feff: "utf-16be" }
-
 const count = (text: string, character: RegExp): number => text.match(character)?.length ?? 0
 
 interface DecodedText {
@@ -65,10 +64,10 @@ export const decodeText = (bytes: Buffer): DecodedText => {
   const usual = bytes.toString("utf8")
   // A few damaged letters don't make it another encoding.
   const isOther = !isUtf8(bytes) && count(usual, /\uFFFD/g) > count(usual, /[^\0-\x7F\uFFFD]/g)
-  const marked = markedEncodings[bytes.toString("hex", 0, 2)]
+  const marked = markedEncoding(bytes)
   const text = isOther ? decodeBytes(bytes, marked ?? guessEncoding(bytes)) : usual
   return {
-    text: text.replace(/^\uFEFF/, "").replace(/\r\n?/g, "\n"),
+    text: withPlainLines(text),
     isGuessed: isOther && marked === undefined,
   }
 }

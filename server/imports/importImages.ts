@@ -1,7 +1,8 @@
 /** Stores the pictures and drawings of a package, and finds a picture by the path in a note. */
 import { posix } from "node:path"
 import { imageSize } from "image-size"
-import lzString from "lz-string"
+import type { ImportedImage } from "#exchange/foreignNotes/noteBlocks.ts"
+import type { Drawing } from "#exchange/foreignNotes/noteText.ts"
 import { sniffImageMime } from "#exchange/imageType.ts"
 import { maxDrawingBytes } from "#exchange/importSources.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -16,9 +17,6 @@ import { maxImageBytes } from "#model/links/mediaFiles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { AssetWriter } from "./assetWriter.ts"
 import { pathFrom } from "./importNames.ts"
-import type { ImportedImage } from "./noteBlocks.ts"
-import { fieldsAsCode } from "./noteFields.ts"
-import { type Drawing, type NoteText, readMarkdownNote } from "./noteText.ts"
 import { type PackageFile, parsePackedJson } from "./openPackage.ts"
 
 /** The size in which browsers show a picture, so that its place is free before it loads. */
@@ -60,43 +58,6 @@ export const imageFinder = <T>(images: ReadonlyMap<string, T>) => {
     images.get(pathFrom("", target.replace(/^\/+/, ""))) ??
     byName.get(posix.basename(pathFrom("", target)).toLowerCase()) ??
     null
-}
-
-const dataStart = /^(?:%%\s*\n)?#{1,2} (?:Excalidraw Data|Text Elements|Drawing)\s*$/m
-const fenced = /^```(compressed-json|json)[ \t]*\n([\s\S]*?)^```/m
-const pictureLine = /^([\da-f]{40}): !?\[\[([^\]\n]{1,500})\]\]/gm
-
-const sceneInMarkdown = (text: string): string => {
-  const [, kind, content = ""] = fenced.exec(text) ?? []
-  return kind === "json"
-    ? content
-    : (lzString.decompressFromBase64(content.replace(/\s/g, "")) ?? "")
-}
-
-/** Reads the file of a drawing. Text above the drawing's data belongs to the note. */
-export const readDrawingNote = (path: string, text: string): NoteText => {
-  const title = posix.basename(path).replace(/\.excalidraw(?:\.md)?$/i, "")
-  const plain = { title, aliases: [], tags: [], day: null, body: "" }
-  if (!/\.md$/i.test(path)) return { ...plain, drawing: { scene: text, pictures: new Map() } }
-  const at = text.search(dataStart)
-  const own = at < 0 ? text.replace(fenced, "") : text.slice(0, at)
-  const { aliases, tags, fields, body } = readMarkdownNote(path, own)
-  const pictures = new Map(
-    Array.from(text.matchAll(pictureLine), ([, id, target]) => [id!, target!] as const),
-  )
-  // Removes the hints that the drawing plugin adds for its users.
-  const written = (fieldsAsCode(fields ?? []) + body)
-    .replace(/^```yaml\n(?:excalidraw-\S+: .*\n)+```\n/, "")
-    .replace(/^==⚠.*$/gm, "")
-    .trim()
-  return {
-    title,
-    aliases,
-    tags,
-    day: null,
-    body: written,
-    drawing: { scene: sceneInMarkdown(text), pictures },
-  }
 }
 
 /** Stores a drawing and returns its block. Null if the file has no drawing. */

@@ -1,6 +1,8 @@
 /** Finds the object that a name in an imported text means: one of the package, an existing or a new one. */
 import { posix } from "node:path"
 import { dailyNoteIdIn, deterministicId } from "#exchange/deterministicIds.ts"
+import type { ReadDay } from "#exchange/foreignNotes/dayNames.ts"
+import { withoutExtension } from "#exchange/foreignNotes/noteText.ts"
 import { isFileName } from "#exchange/markdown/linkTitles.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -9,8 +11,6 @@ import { titlePathSteps } from "#model/titles/titlePaths.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import type { Row } from "../store/buckets.ts"
-import type { ReadDay } from "./dayNames.ts"
-import { withoutExtension } from "./noteText.ts"
 import type { ReadStore } from "./readStore.ts"
 
 const namespace = "5b0c7a52-3e0f-4f0e-9a86-6a4b1d1d7f0e"

@@ -1,6 +1,6 @@
 /** Imports the notes of another application, after telling the user what the import will bring. */
 import { blockIdFor } from "#exchange/deterministicIds.ts"
-import { maxNoteLines } from "#exchange/importSources.ts"
+import { countBlocks, type ImportedImage } from "#exchange/foreignNotes/noteBlocks.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { type AssetWriter, createAssetWriter } from "./assetWriter.ts"
@@ -11,7 +11,6 @@ import { importedId } from "./importNames.ts"
 import { collectRenamed, progressTeller } from "./importReport.ts"
 import type { Ask } from "./mainThreadCalls.ts"
 import { optionChanges } from "./newOptions.ts"
-import type { ImportedImage } from "./noteBlocks.ts"
 import type { ImportProblem, SourceContent } from "./noteSources.ts"
 import type { PackageFile } from "./openPackage.ts"
 import { blocksOf, planImport } from "./planImport.ts"
@@ -40,9 +39,6 @@ const listProblems = (problems: readonly ImportProblem[]) => {
   }
 }
 
-const countBlocks = (specs: readonly BlockSpec[]): number =>
-  specs.reduce((sum, { children = [] }) => sum + 1 + countBlocks(children), 0)
-
 const countWebImages = (specs: readonly BlockSpec[]): number =>
   specs.reduce(
     (sum, { kind, props, children = [] }) =>
@@ -66,6 +62,7 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
   const shown = new Set<ImportedImage>()
   const shownByDeleted = new Set<ImportedImage>()
   const problems: ImportProblem[] = [...content.problems]
+  for (const path of plan.tooLong) problems.push({ code: "note_too_long", detail: { path } })
   for (const { path, size } of content.images.filter(isImageTooLarge)) {
     problems.push({ code: "asset_too_large", detail: { path, size } })
   }
@@ -98,14 +95,9 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
     if (note.isGuessed) {
       problems.push({ code: "encoding_guessed", detail: { path: note.file.path } })
     }
-    const blocks = countBlocks(specs) + (drawing ? 1 : 0)
-    if (blocks > maxNoteLines) {
-      problems.push({ code: "note_too_long", detail: { path: note.file.path } })
-      continue
-    }
     counts.notes++
     if (note.day !== null) days.add(note.day)
-    counts.blocks += blocks
+    counts.blocks += countBlocks(specs) + (drawing ? 1 : 0)
     counts.remoteImages += countWebImages(specs)
   }
   for (const [path, image] of images) {
@@ -225,8 +217,6 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
       drawing &&
       (await storeDrawing(assets, drawing, target => images.findStored(target, file.path)))
     if (drawn) specs.unshift(drawn)
-    const size = countBlocks(specs)
-    if (size > maxNoteLines) continue
     const own = note.tags.map(names.tag).filter(tag => tag !== null)
     if (day === null) {
       const tags = sourceTag === null ? own : [...own, sourceTag]
@@ -252,7 +242,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     // Also without any lines, as the file can have had some in its last import.
     const lines = importedLines(objectId, specs, names.titleOf)
     bodies.push({ objectId, dayTags, lines, fileId: note.fileId })
-    blocks += size
+    blocks += countBlocks(specs)
     if (blocks < blocksPerBatch && notes.length < notesPerBatch) continue
     await flush(index + 1)
   }

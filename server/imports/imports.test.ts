@@ -4,6 +4,7 @@ import { rename } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import lzString from "lz-string"
 import { afterAll, beforeAll, expect, test, vi } from "vitest"
+import { maxNoteLines } from "#exchange/importSources.ts"
 import { noteHead } from "#exchange/library/noteHead.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newCustomClass, parseClassDefinition } from "#model/objects/classDefinitions.ts"
@@ -787,6 +788,19 @@ test("drawings keep their pictures, also those of Markdown files", async () => {
     const stored = await (await fetch(url, { headers: { cookie: ann.cookie } })).json()
     expect(stored).toMatchObject({ type: "excalidraw", elements: [{ id: "t" }, { fileId: pngId }] })
   }
+})
+
+test("a note with too many lines stays out by its name, and links to it find an empty one", async () => {
+  const account = await createAccount(server, "logs")
+  const files = { "Log.md": "- x\n".repeat(maxNoteLines + 1), "a.md": "[[Log]]" }
+  const { report } = await importAll(account, "obsidian", await folderOf("obsidian", files))
+  expect(report.problems).toEqual([{ code: "note_too_long", detail: { path: "Log.md" } }])
+  const notes = notesOf(account)
+  expect(notes.map(({ id, title }) => [title, bodyOf(id)])).toEqual([
+    ["Log", []],
+    ["Obsidian", []],
+    ["a", ["text <Log>"]],
+  ])
 })
 
 test("memos go into the journal", async () => {

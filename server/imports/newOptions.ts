@@ -1,4 +1,6 @@
 /** Gives options to choice properties that have none, from the values in imported notes. */
+
+import { listOf, textsOf } from "#exchange/foreignNotes/noteFields.ts"
 import {
   kindInfo,
   type PropertyDefinition,
@@ -10,7 +12,6 @@ import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import type { Row } from "../store/buckets.ts"
 import type { RowOp } from "../upload/checkRowOp.ts"
 import { importedId } from "./importNames.ts"
-import { listOf, textsOf } from "./noteFields.ts"
 import type { LibraryChange } from "./planLibrary.ts"
 import type { ReadStore } from "./readStore.ts"
 

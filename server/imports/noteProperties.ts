@@ -3,6 +3,8 @@
  * that fit become properties. All other fields stay readable above the text.
  */
 
+import { readUsualDay } from "#exchange/foreignNotes/dayNames.ts"
+import { listOf, type NoteFields, textsOf } from "#exchange/foreignNotes/noteFields.ts"
 import { fieldNames } from "#exchange/library/noteHead.ts"
 import { parseWikiLinkSyntax } from "#exchange/markdown/textScanners.ts"
 import { formatDateValue, parseDateValue } from "#model/dates/dateValue.ts"
@@ -18,10 +20,8 @@ import {
 } from "#model/objects/propertyKinds.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
-import { readUsualDay } from "./dayNames.ts"
 import type { ImportNames } from "./importNames.ts"
 import { type NewOptions, optionMaker } from "./newOptions.ts"
-import { listOf, type NoteFields, textsOf } from "./noteFields.ts"
 import type { ReadStore } from "./readStore.ts"
 
 export interface NoteProperties {

@@ -1,5 +1,10 @@
 /** Finds the notes in a package. Each application has its own way to store them. */
 
+import { dayReader, type ReadDay, readUsualDay } from "#exchange/foreignNotes/dayNames.ts"
+import { readDrawingNote } from "#exchange/foreignNotes/drawingNotes.ts"
+import { folderReaders, isPlainText } from "#exchange/foreignNotes/folderNotes.ts"
+import type { NoteMarkup } from "#exchange/foreignNotes/noteHtml.ts"
+import type { NoteText } from "#exchange/foreignNotes/noteText.ts"
 import {
   type FolderSource,
   type ImportReason,
@@ -12,11 +17,7 @@ import {
 } from "#exchange/importSources.ts"
 import { isDrawingPath } from "#model/links/mediaFiles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { dayReader, type ReadDay, readUsualDay } from "./dayNames.ts"
 import { decodeNote, decodeText } from "./decodeText.ts"
-import { readDrawingNote } from "./importImages.ts"
-import type { NoteMarkup } from "./noteHtml.ts"
-import { type NoteText, readMarkdownNote, readOutlineNote } from "./noteText.ts"
 import {
   type ImportPackage,
   type PackageFile,
@@ -71,9 +72,7 @@ const outlinerFormat = (format: string): string =>
 interface FolderRules {
   readonly refusal: ImportReason
   readonly tag: string
-  readonly bullets: boolean
   readonly hasFolders: boolean
-  readonly readNote: (path: string, text: string, readDay: ReadDay) => NoteText
   /** The forms of the names of daily notes, from the application's settings. */
   readonly dayFormats: (files: ImportPackage["files"]) => Promise<readonly string[]>
   /** Whether the application shows each line of a paragraph on its own. */
@@ -84,9 +83,7 @@ const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
   logseq: {
     refusal: "not_logseq_graph",
     tag: "Logseq",
-    bullets: false,
     hasFolders: false,
-    readNote: readOutlineNote,
     dayFormats: async files => {
       const file = files.get("logseq/config.edn")
       const config = file && file.size <= maxNoteBytes ? decodeNote(await file.read()) : ""
@@ -98,9 +95,7 @@ const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
   obsidian: {
     refusal: "not_obsidian_vault",
     tag: "Obsidian",
-    bullets: true,
     hasFolders: true,
-    readNote: readMarkdownNote,
     dayFormats: async files => {
       const { format } = await readJson(files.get(".obsidian/daily-notes.json"))
       return typeof format === "string" && format ? [format] : []
@@ -137,7 +132,7 @@ const markdownFiles = (
         const note = (isDrawing ? readDrawingNote : readNote)(path, text)
         return isGuessed ? { ...note, isGuessed } : note
       }
-      notes.push({ path, changedAt, markup: /\.txt$/i.test(path) ? "plain" : markup, read })
+      notes.push({ path, changedAt, markup: isPlainText(path) ? "plain" : markup, read })
     }
   }
   return { notes, images: files.filter(({ path }) => isPicturePath(path)), problems }
@@ -147,7 +142,8 @@ const folderContent = async (
   { files }: ImportPackage,
   source: FolderSource,
 ): Promise<SourceContent> => {
-  const { refusal, readNote, dayFormats, showsBreaks, ...rules } = folderRules[source]
+  const { refusal, dayFormats, showsBreaks, ...rules } = folderRules[source]
+  const { readNote, bullets } = folderReaders[source]
   const manifest = await readJson(files.get("plenk-os-folder.json"))
   if (manifest.format !== "plenk-os-folder" || manifest.source !== source) {
     throw new PackageRefused(refusal)
@@ -156,7 +152,7 @@ const folderContent = async (
   const readDay = dayReader(await dayFormats(files))
   const read = (path: string, text: string) => readNote(path, text, readDay)
   const markup = (await showsBreaks(files)) ? "markdownWithBreaks" : "markdown"
-  return { ...markdownFiles([...files.values()], read, times, markup), ...rules, readDay }
+  return { ...markdownFiles([...files.values()], read, times, markup), ...rules, bullets, readDay }
 }
 
 const entities: Readonly<Record<string, string>> = {

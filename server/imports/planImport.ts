@@ -2,6 +2,14 @@
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
 import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
+import { isNoteTooLong } from "#exchange/foreignNotes/folderNotes.ts"
+import {
+  type ImportedImage,
+  type NoteLinks,
+  noteBlocks,
+} from "#exchange/foreignNotes/noteBlocks.ts"
+import { fieldsAsCode, fieldsAsText } from "#exchange/foreignNotes/noteFields.ts"
+import { type NoteText, usualName, withoutExtension } from "#exchange/foreignNotes/noteText.ts"
 import { isPicturePath } from "#exchange/importSources.ts"
 import { isFileName } from "#exchange/markdown/linkTitles.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -17,11 +25,8 @@ import type { imageFinder } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
 import { createImportNames, type ImportNames, importedId } from "./importNames.ts"
 import type { NewOptions } from "./newOptions.ts"
-import { type ImportedImage, type NoteLinks, noteBlocks } from "./noteBlocks.ts"
-import { fieldsAsCode, fieldsAsText } from "./noteFields.ts"
 import { type NoteProperties, propertyReader } from "./noteProperties.ts"
 import type { SourceContent, SourceNote } from "./noteSources.ts"
-import { type NoteText, usualName, withoutExtension } from "./noteText.ts"
 import type { ReadStore } from "./readStore.ts"
 
 interface ReadNote extends Omit<NoteText, "body" | "drawing"> {
@@ -52,6 +57,8 @@ type ImportedFolder = Pick<StoredJob, "source" | "fileName">
 
 interface ImportPlan {
   readonly notes: readonly PlannedNote[]
+  /** The paths of notes with too many lines. They stay out. */
+  readonly tooLong: readonly string[]
   readonly names: ImportNames
   readonly droppedAliases: readonly string[]
   readonly newOptions: NewOptions
@@ -202,9 +209,15 @@ export const planImport = async (
   content: SourceContent,
 ): Promise<ImportPlan> => {
   const read: ReadNote[] = []
+  const tooLong: string[] = []
   const linkedMarks = new Set<string>()
   for (const file of content.notes) {
-    const { body, drawing, ...text } = await file.read()
+    const note = await file.read()
+    if (isNoteTooLong(note, { bullets: content.bullets, markup: file.markup })) {
+      tooLong.push(file.path)
+      continue
+    }
+    const { body, drawing, ...text } = note
     const digest = createHash("sha256")
       .update(fieldsAsCode(text.fields ?? []) + body)
       .update(drawing?.scene ?? "")
@@ -250,7 +263,7 @@ export const planImport = async (
     isDeleted: isDeleted(note, idOf(note)),
     classId: note.classId ?? expected.get(note.id) ?? classIds.concept,
   }))
-  return { notes: planned, names, droppedAliases, newOptions }
+  return { notes: planned, tooLong, names, droppedAliases, newOptions }
 }
 
 type FindImage = ReturnType<typeof imageFinder<ImportedImage>>

@@ -7,7 +7,6 @@ import {
   importFailureMessage,
   isFolderSource,
   maxNoteBytes,
-  maxNoteLines,
 } from "#exchange/importSources.ts"
 import { timeStampLabel } from "#model/dates/dayLabels.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -28,6 +27,7 @@ import {
 } from "./importReport.ts"
 import { cancelImport, confirmImport, continueImport } from "./importRequests.ts"
 import { hasImportResumeRecord, ownUpload } from "./importUpload.ts"
+import { mostNoteLines } from "./longNotes.ts"
 
 interface ImportProgressBarProps {
   /** From 0 to 1. */
@@ -86,7 +86,7 @@ const summaryLines = (report: ImportJobReport, listedImages: number): string[] =
 const problemLimits: Readonly<Record<string, string>> = {
   file_too_large: formatStorageSize(maxNoteBytes),
   asset_too_large: formatStorageSize(maxImageBytes),
-  note_too_long: maxNoteLines.toLocaleString("en"),
+  note_too_long: mostNoteLines,
 }
 
 const ImportReportView = ({ report }: { readonly report: ImportJobReport }) => {
@@ -228,20 +228,20 @@ const Done = ({ job }: JobProps) => {
   )
 }
 
+export const LookingThrough = () => (
+  <p className="flex items-center gap-2 text-compact text-muted-foreground">
+    <LoaderCircle aria-hidden className="size-4 animate-spin" />
+    {translate("imports.checking")}
+  </p>
+)
+
 const Status = ({ job, upload }: JobProps & { readonly upload: ImportUploadState | null }) => {
   const { status, progress, error } = job
   if (status === "uploading") return <Uploading job={job} upload={upload} />
   if (status === "rejected") return <Failure>{translate(importFailureMessage(error).key)}</Failure>
   if (status === "failed") return <Failed job={job} />
   if (status === "done") return <Done job={job} />
-  if (status === "checking") {
-    return (
-      <p className="flex items-center gap-2 text-compact text-muted-foreground">
-        <LoaderCircle aria-hidden className="size-4 animate-spin" />
-        {translate("imports.checking")}
-      </p>
-    )
-  }
+  if (status === "checking") return <LookingThrough />
   if (status !== "importing") return null
   const { assetsDone = 0, assetsTotal = 0, notesDone = 0, notesTotal = 0 } = progress
   const params = { v0: assetsDone, v1: assetsTotal, v2: notesDone, v3: notesTotal }

@@ -17,16 +17,18 @@ import { Button } from "#shared/controls/Button.tsx"
 import { Setting } from "#shared/controls/SettingsHeadings.tsx"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { useTicking } from "#shared/lib/useTicking.ts"
-import { ImportFolderCard } from "./ImportFolderCard.tsx"
-import { ImportJobCard } from "./ImportJobCard.tsx"
+import { ImportChoiceCard } from "./ImportChoiceCard.tsx"
+import { ImportJobCard, LookingThrough } from "./ImportJobCard.tsx"
 import { currentImportJob, importJobsStore } from "./importJobs.ts"
 import {
   checkImportFile,
+  type ImportFile,
   type ImportFolder,
   packImportFolder,
   scanImportFolder,
 } from "./importPackage.ts"
 import { resumeImportUpload, startImportUpload } from "./importUpload.ts"
+import { withoutLongNotes } from "./longNotes.ts"
 
 interface SourceListProps {
   readonly isDisabled: boolean
@@ -90,9 +92,11 @@ const takeFiles = ({ target }: ChangeEvent<HTMLInputElement>): File[] => {
 const ImportPanel = () => {
   // Redraws now and then, since an old job disappears after some time.
   useTicking(60_000)
-  const { jobs, upload } = useStateStore(importJobsStore, state => state)
+  const { jobs, upload: running } = useStateStore(importJobsStore, state => state)
   const [busy, setBusy] = useState(false)
-  const [folder, setFolder] = useState<ImportFolder | null>(null)
+  /** Waits until the user has seen what stays out. */
+  const [chosen, setChosen] = useState<ImportFolder | ImportFile | null>(null)
+  const [isLooking, setIsLooking] = useState(false)
   const [packing, setPacking] = useState<{ done: number; total: number } | null>(null)
   const pending = useRef<Pick | null>(null)
   const fileInput = useRef<HTMLInputElement>(null)
@@ -123,9 +127,11 @@ const ImportPanel = () => {
     const picked = pending.current
     if (!file || !picked) return
     void run(async () => {
-      if (picked.resume) return resumeImportUpload(file)
-      await checkImportFile(picked.source, file)
-      await startImportUpload(picked.source, file)
+      const { source, resume } = picked
+      if (resume) return resumeImportUpload(file)
+      const part = isFolderSource(source) ? null : await checkImportFile(source, file)
+      if (part) setChosen(part)
+      else await startImportUpload(source, file)
     })
   }
 
@@ -133,22 +139,28 @@ const ImportPanel = () => {
     const files = takeFiles(event)
     const source = pending.current?.source
     if (files.length === 0 || !source || !isFolderSource(source)) return
-    try {
-      setFolder(scanImportFolder(source, files))
-    } catch (error) {
-      toastFailure(error)
-    }
+    void run(async () => {
+      setIsLooking(true)
+      try {
+        setChosen(await withoutLongNotes(scanImportFolder(source, files)))
+      } finally {
+        setIsLooking(false)
+      }
+    })
   }
 
-  const uploadFolder = (waiting: ImportFolder) =>
+  const upload = (waiting: ImportFolder | ImportFile) =>
     run(async () => {
       let file: File
       try {
-        file = await packImportFolder(waiting, (done, total) => setPacking({ done, total }))
+        file =
+          "file" in waiting
+            ? waiting.file
+            : await packImportFolder(waiting, (done, total) => setPacking({ done, total }))
       } finally {
         setPacking(null)
       }
-      setFolder(null)
+      setChosen(null)
       await startImportUpload(waiting.source, file)
     })
 
@@ -156,28 +168,34 @@ const ImportPanel = () => {
   const cards = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (pending.current) cards.current?.scrollIntoView({ block: "nearest" })
-  }, [folder, job?.status])
+  }, [chosen, job?.status])
 
   const isActive = job !== undefined && isActiveImport(job)
   return (
     <div className="grid gap-3">
-      <SourceList isDisabled={isActive || busy || folder !== null} pick={pick} />
+      <SourceList isDisabled={isActive || busy || chosen !== null} pick={pick} />
       <input ref={fileInput} type="file" hidden onChange={takeFile} />
       <input ref={folderInput} type="file" multiple hidden onChange={takeFolder} />
       <div ref={cards} className="grid gap-3 empty:hidden">
-        {folder && (
-          <ImportFolderCard
-            folder={folder}
+        {isLooking && (
+          // Most folders are read before it appears.
+          <div className="skeleton">
+            <LookingThrough />
+          </div>
+        )}
+        {chosen && (
+          <ImportChoiceCard
+            chosen={chosen}
             packing={packing}
             busy={busy}
-            upload={() => void uploadFolder(folder)}
-            cancel={() => setFolder(null)}
+            upload={() => void upload(chosen)}
+            cancel={() => setChosen(null)}
           />
         )}
         {job && (
           <ImportJobCard
             job={job}
-            upload={upload}
+            upload={running}
             busy={busy}
             run={action => void run(action)}
             resume={() => pick(job.source, true)}

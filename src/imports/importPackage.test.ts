@@ -1,6 +1,7 @@
 import { BlobReader, TextWriter, ZipReader } from "@zip.js/zip.js/lib/zip-core-custom.js"
 import { expect, test } from "vitest"
-import { packImportFolder, scanImportFolder } from "./importPackage.ts"
+import { zipOf } from "../../harness/importPackages.ts"
+import { checkImportFile, packImportFolder, scanImportFolder } from "./importPackage.ts"
 
 const mebibyte = 1024 ** 2
 
@@ -16,7 +17,13 @@ const scan = (source: "obsidian" | "logseq", ...files: readonly File[]) => {
   try {
     const { name, notes, images, config, skipped } = scanImportFolder(source, files)
     const paths = (list: readonly { path: string }[]) => list.map(({ path }) => path)
-    return [name, paths(notes), paths(images), config?.path ?? null, paths(skipped)]
+    return [
+      name,
+      paths(notes),
+      paths(images),
+      config?.path ?? null,
+      paths([...skipped.notes, ...skipped.drawings]),
+    ]
   } catch (error) {
     return (error as Error).message
   }
@@ -69,4 +76,16 @@ test("a folder becomes one package that begins with its manifest", async () => {
     files: { "caf\u00e9.md": 1_700_000_000_000, "caf\u00e9 (2).md": 0, "p.png": 1_700_000_000_000 },
   })
   expect(entries.find(({ filename }) => filename === "p.png")?.compressionMethod).toBe(0)
+})
+
+test("what stays out of an export of memos is named before its upload", async () => {
+  const check = async (files: Readonly<Record<string, string>>) => {
+    const file = new File([new Uint8Array(await zipOf(files))], "memos.zip")
+    const { others = [] } = (await checkImportFile("flomo", file))?.skipped ?? {}
+    return others.map(({ path }) => path)
+  }
+  const whole = { "me/index.html": "<p>", "me/style.css": "", "me/file/a.png": "", "me/.x": "" }
+  expect(await check(whole)).toEqual([])
+  expect(await check({ ...whole, "me/file/a.m4a": "" })).toEqual(["me/file/a.m4a"])
+  await expect(check({ "a.m4a": "" })).rejects.toThrow("imports.notFlomoExport")
 })

@@ -6,7 +6,6 @@ import type { Entry } from "@zip.js/zip.js"
 import {
   type FolderSource,
   type ImportSourceId,
-  isFolderSource,
   isPicturePath,
   maxDrawingBytes,
   maxImportBytes,
@@ -24,7 +23,7 @@ import { loadZip } from "#shared/lib/zipLibrary.ts"
 
 // Chooses the files to import from a folder, only by their names and sizes
 
-interface FolderFile {
+export interface FolderFile {
   /** The path from the chosen folder on. */
   readonly path: string
   readonly file: File
@@ -33,6 +32,26 @@ interface FolderFile {
 export interface SkippedFile {
   readonly path: string
   readonly size: number
+}
+
+/** The files that aren't imported, by their reason. */
+export interface SkippedFiles {
+  /** Larger than a note can be. */
+  readonly notes: readonly SkippedFile[]
+  /** Notes with too many lines. Only their texts tell. */
+  readonly longNotes: readonly SkippedFile[]
+  readonly drawings: readonly SkippedFile[]
+  readonly images: readonly SkippedFile[]
+  /** Neither notes nor pictures. */
+  readonly others: readonly SkippedFile[]
+}
+
+const noneSkipped: SkippedFiles = {
+  notes: [],
+  longNotes: [],
+  drawings: [],
+  images: [],
+  others: [],
 }
 
 export interface ImportFolder {
@@ -44,12 +63,15 @@ export interface ImportFolder {
   readonly config: FolderFile | null
   /** Its settings for how notes are shown. */
   readonly appSettings: FolderFile | null
-  /** Notes that are too large to import. */
-  readonly skipped: readonly SkippedFile[]
-  readonly largeImages: readonly SkippedFile[]
-  /** Files that are neither notes nor pictures. */
-  readonly others: readonly SkippedFile[]
+  readonly skipped: SkippedFiles
   readonly bytes: number
+}
+
+/** A chosen file that isn't imported as a whole. */
+export interface ImportFile {
+  readonly source: ImportSourceId
+  readonly file: File
+  readonly skipped: SkippedFiles
 }
 
 interface FolderRules {
@@ -89,32 +111,35 @@ const splitPath = (file: File) => {
   return { top, path: rest.length > 0 ? rest.join("/") : top }
 }
 
-const isKept = ({ ownFolder }: FolderRules, path: string): boolean => {
-  const segments = path.split("/")
-  return (
-    !segments.some(segment => segment.startsWith(".") || segment === "node_modules") &&
-    segments[0] !== ownFolder
-  )
-}
+const isHidden = (path: string): boolean =>
+  path.split("/").some(name => /^(?:\..*|node_modules|__MACOSX)$/.test(name))
 
 const isTooLarge = ({ path, size }: SkippedFile): boolean =>
   size > (isDrawingPath(path) ? maxDrawingBytes : maxNoteBytes)
 
-const skippedFiles = (files: readonly FolderFile[]): SkippedFile[] =>
+export const skippedFiles = (files: readonly FolderFile[]): SkippedFile[] =>
   files.map(({ path, file }) => ({ path, size: file.size }))
+
+/** The pictures that are too large, and the files that are neither pictures nor notes. */
+const skippedBeside = (files: readonly SkippedFile[], isNote: (path: string) => boolean) => ({
+  images: files.filter(({ path, size }) => isPicturePath(path) && size > maxImageBytes),
+  others: files.filter(({ path }) => !isPicturePath(path) && !isNote(path)),
+})
 
 export const scanImportFolder = (source: FolderSource, picked: readonly File[]): ImportFolder => {
   const rules = folderRules[source]
   const files = picked.map(file => ({ path: splitPath(file).path, file }))
   const find = (wanted: string | undefined) => files.find(({ path }) => path === wanted) ?? null
   const [config, appSettings] = [find(rules.config), find(rules.appSettings)]
-  const kept = files.filter(({ path }) => isKept(rules, path))
+  const kept = files.filter(
+    ({ path }) => !isHidden(path) && path.split("/", 1)[0] !== rules.ownFolder,
+  )
   const candidates = kept.filter(({ path }) => rules.notes.test(path))
   if (!candidates.some(({ path }) => config || rules.usualPlace.test(path))) {
     throw new AppError(rules.refusal)
   }
-  const isLarge = ({ path, file }: FolderFile) => isTooLarge({ path, size: file.size })
-  const notes = candidates.filter(candidate => !isLarge(candidate))
+  const large = skippedFiles(candidates).filter(isTooLarge)
+  const notes = candidates.filter(({ path, file }) => !isTooLarge({ path, size: file.size }))
   if (notes.length === 0) {
     throw new AppError("imports.allNotesTooLarge", { v0: formatStorageSize(maxNoteBytes) })
   }
@@ -127,11 +152,12 @@ export const scanImportFolder = (source: FolderSource, picked: readonly File[]):
     images,
     config,
     appSettings,
-    skipped: skippedFiles(candidates.filter(isLarge)),
-    largeImages: skippedFiles(images.filter(({ file }) => file.size > maxImageBytes)),
-    others: skippedFiles(
-      kept.filter(({ path }) => !isPicturePath(path) && !rules.notes.test(path)),
-    ),
+    skipped: {
+      ...noneSkipped,
+      notes: large.filter(({ path }) => !isDrawingPath(path)),
+      drawings: large.filter(({ path }) => isDrawingPath(path)),
+      ...skippedBeside(skippedFiles(kept), path => rules.notes.test(path)),
+    },
     bytes: packed.reduce((sum, { file }) => sum + file.size, 0),
   }
 }
@@ -196,26 +222,32 @@ export const packImportFolder = async (
   return new File([content], `${name || source}.zip`, { type: "application/zip" })
 }
 
-// Checks the beginning of a chosen file, so that a wrong one is refused before the upload
+// Checks a chosen file, so that a wrong one is refused before the upload, and names what stays out
 
 const sniffedBytes = 65_536
 
-const checkJson = async (file: Blob): Promise<void> => {
+const checkJson = async (file: Blob): Promise<SkippedFiles> => {
   const text = (await file.slice(0, sniffedBytes).text()).replace(/^\uFEFF/, "").trimStart()
   const isExport = text.startsWith("[") && text.includes('"_id"') && text.includes('"noteContent"')
   if (!isExport) throw new AppError("errors.notQwdExport")
+  return noneSkipped
 }
 
-/** A check for zip files that fails with `refusal` unless `isExport` finds what the export has. */
+/** A check for zip files that fails with `refusal` if `read` returns null: then it is no export. */
 const zipCheck =
-  (refusal: MessageKey, isExport: (entries: readonly Entry[]) => boolean | Promise<boolean>) =>
-  async (file: Blob): Promise<void> => {
+  (
+    refusal: MessageKey,
+    read: (entries: readonly Entry[]) => SkippedFiles | null | Promise<SkippedFiles | null>,
+  ) =>
+  async (file: Blob): Promise<SkippedFiles> => {
     const [first, second] = new Uint8Array(await file.slice(0, 2).arrayBuffer())
     if (first !== 0x50 || second !== 0x4b) throw new AppError(refusal)
     const { BlobReader, ZipReader } = await loadZip()
     const zip = new ZipReader(new BlobReader(file))
     try {
-      if (!(await isExport(await zip.getEntries()))) throw new AppError(refusal)
+      const skipped = await read(await zip.getEntries())
+      if (!skipped) throw new AppError(refusal)
+      return skipped
     } catch (error) {
       throw error instanceof AppError ? error : new AppError("imports.badZip")
     } finally {
@@ -223,26 +255,39 @@ const zipCheck =
     }
   }
 
-const isLibrary = async (entries: readonly Entry[]): Promise<boolean> => {
+/** Everything in an exported library is imported. */
+const readLibrary = async (entries: readonly Entry[]): Promise<SkippedFiles | null> => {
   const manifest = entries.find(({ filename }) => /(?:^|\/)manifest\.json$/.test(filename))
-  if (!manifest || manifest.directory || manifest.uncompressedSize > maxManifestBytes) return false
+  if (!manifest || manifest.directory || manifest.uncompressedSize > maxManifestBytes) return null
   const { TextWriter } = await loadZip()
   const content = parseJsonText(await manifest.getData(new TextWriter()))
-  return isRecord(content) && content.format === "plenk-os-export"
+  return isRecord(content) && content.format === "plenk-os-export" ? noneSkipped : null
 }
 
-const isPage = ({ directory, filename }: Entry): boolean =>
-  !directory && /\.html?$/i.test(filename) && !filename.includes("__MACOSX/")
+const readMemos = (entries: readonly Entry[]): SkippedFiles | null => {
+  const files = entries
+    .filter(({ directory, filename }) => !directory && !isHidden(filename))
+    .map(({ filename: path, uncompressedSize: size }) => ({ path, size }))
+  if (!files.some(({ path }) => /\.html?$/i.test(path))) return null
+  const isPage = (path: string) => /\.(?:html?|css|js)$/i.test(path)
+  return { ...noneSkipped, ...skippedBeside(files, isPage) }
+}
 
 const fileChecks: Readonly<
-  Record<Exclude<ImportSourceId, FolderSource>, (file: Blob) => Promise<void>>
+  Record<Exclude<ImportSourceId, FolderSource>, (file: Blob) => Promise<SkippedFiles>>
 > = {
-  "plenk-os": zipCheck("imports.notPlenkOsExport", isLibrary),
+  "plenk-os": zipCheck("imports.notPlenkOsExport", readLibrary),
   tamblesorin: checkJson,
-  flomo: zipCheck("imports.notFlomoExport", entries => entries.some(isPage)),
+  flomo: zipCheck("imports.notFlomoExport", readMemos),
 }
 
-export const checkImportFile = async (source: ImportSourceId, file: Blob): Promise<void> => {
+/** Returns null if the whole file is imported. */
+export const checkImportFile = async (
+  source: Exclude<ImportSourceId, FolderSource>,
+  file: File,
+): Promise<ImportFile | null> => {
   if (file.size > maxImportBytes) throw new AppError("imports.errorTooLarge")
-  if (!isFolderSource(source)) await fileChecks[source](file)
+  const skipped = await fileChecks[source](file)
+  const isWhole = Object.values(skipped).every(files => files.length === 0)
+  return isWhole ? null : { source, file, skipped }
 }

@@ -409,6 +409,11 @@ export const importsTexts = {
     "所有筆記都超過 {{v0}}",
     "All notes are larger than {{v0}}",
   ],
+  "imports.allNotesTooLong": [
+    "所有笔记都超过 {{v0}} 或 {{v1}} 段",
+    "所有筆記都超過 {{v0}} 或 {{v1}} 段",
+    "All notes are larger than {{v0}} or have more than {{v1}} lines",
+  ],
   "imports.reason.not_plenkos_export": [
     "这不是 morvi-os 的导出包",
     "這不是 morvi-os 的匯出包",

@@ -1,10 +1,6 @@
 /** Reads HTML as blocks: paragraphs, lists, tables and pictures, with their links. */
 
 import { parseDocument } from "htmlparser2"
-import { anchorOf } from "#exchange/markdown/anchors.ts"
-import { withoutCountlessRuns } from "#exchange/markdown/drawingLimits.ts"
-import { withMarks } from "#exchange/markdown/markRuns.ts"
-import { linkifyText, openableHref } from "#exchange/markdown/textScanners.ts"
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import { headingKinds } from "#model/blocks/blockKinds.ts"
@@ -18,6 +14,10 @@ import {
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
 import { tableText } from "#model/kinds/table.ts"
+import { anchorOf } from "../markdown/anchors.ts"
+import { withoutCountlessRuns } from "../markdown/drawingLimits.ts"
+import { withMarks } from "../markdown/markRuns.ts"
+import { linkifyText, openableHref } from "../markdown/textScanners.ts"
 import { isBlockElement, markOf } from "./htmlElements.ts"
 
 type HtmlNode = ReturnType<typeof parseDocument>["children"][number]

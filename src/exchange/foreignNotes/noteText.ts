@@ -47,7 +47,7 @@ const tagsOf = (lines: readonly string[]): string[] | null => {
 export const withoutExtension = (path: string): string =>
   path.replace(/\.(?:md|markdown|txt)$/i, "")
 
-const baseName = (path: string): string => path.slice(path.lastIndexOf("/") + 1)
+export const baseName = (path: string): string => path.slice(path.lastIndexOf("/") + 1)
 
 const firstHeading = /^\s*(?:#[ \t]+([^\n]+?)(?:[ \t]+#+)?|([^\n]+)\n=+)[ \t]*(?:\n|$)/
 

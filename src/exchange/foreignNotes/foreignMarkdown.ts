@@ -1,6 +1,7 @@
 /** Rewrites forms of Markdown that only outliners use. */
-import { beginsBlock } from "#exchange/markdown/quotedLines.ts"
+
 import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
+import { beginsBlock } from "../markdown/quotedLines.ts"
 
 /** Markup of outliners, and the text that replaces it. */
 const marks: readonly (readonly [RegExp, string])[] = [

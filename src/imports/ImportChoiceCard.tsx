@@ -1,24 +1,26 @@
 import { maxDrawingBytes, maxNoteBytes } from "#exchange/importSources.ts"
 import { inBrackets } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { formatStorageSize, isDrawingPath, maxImageBytes } from "#model/links/mediaFiles.ts"
+import { formatStorageSize, maxImageBytes } from "#model/links/mediaFiles.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { formatFileSize } from "../shared/lib/downloads.ts"
 import { ImportDetailsList, ImportProgressBar } from "./ImportJobCard.tsx"
-import type { ImportFolder, SkippedFile } from "./importPackage.ts"
+import type { ImportFile, ImportFolder, SkippedFile, SkippedFiles } from "./importPackage.ts"
+import { mostNoteLines } from "./longNotes.ts"
 
 const mostListed = 200
 
 /** The texts about files that stay out, with the limit that they exceed. */
 const skippedKinds = {
-  notes: { text: "imports.folderSkipped", limit: maxNoteBytes },
-  drawings: { text: "imports.folderSkippedDrawings", limit: maxDrawingBytes },
-  images: { text: "imports.folderSkippedImages", limit: maxImageBytes },
-  others: { text: "imports.folderSkippedOthers", limit: 0 },
-} as const
+  notes: { text: "imports.folderSkipped", limit: formatStorageSize(maxNoteBytes) },
+  longNotes: { text: "imports.problem.note_too_long", limit: mostNoteLines },
+  drawings: { text: "imports.folderSkippedDrawings", limit: formatStorageSize(maxDrawingBytes) },
+  images: { text: "imports.folderSkippedImages", limit: formatStorageSize(maxImageBytes) },
+  others: { text: "imports.folderSkippedOthers", limit: "" },
+} as const satisfies Record<keyof SkippedFiles, object>
 
 interface SkippedProps {
-  readonly kind: keyof typeof skippedKinds
+  readonly kind: keyof SkippedFiles
   readonly files: readonly SkippedFile[]
 }
 
@@ -32,7 +34,7 @@ const Skipped = ({ kind, files }: SkippedProps) => {
   return (
     <div data-import-skipped={kind}>
       <ImportDetailsList
-        summary={translate(text, { count: files.length, v0: formatStorageSize(limit) })}
+        summary={translate(text, { count: files.length, v0: limit })}
         items={
           more > 0
             ? [
@@ -48,34 +50,41 @@ const Skipped = ({ kind, files }: SkippedProps) => {
   )
 }
 
-interface ImportFolderCardProps {
-  readonly folder: ImportFolder
+const summaryOf = (chosen: ImportFolder | ImportFile): string => {
+  if ("file" in chosen) return chosen.file.name + inBrackets(formatFileSize(chosen.file.size))
+  const { name, notes, images, bytes } = chosen
+  const found = { v0: name, v1: notes.length, v2: images.length, v3: formatFileSize(bytes) }
+  return translate("imports.folderFound", found)
+}
+
+interface ImportChoiceCardProps {
+  readonly chosen: ImportFolder | ImportFile
   readonly packing: { readonly done: number; readonly total: number } | null
   readonly busy: boolean
   readonly upload: () => void
   readonly cancel: () => void
 }
 
-/** Shows the content of a chosen folder before it is uploaded. */
-export const ImportFolderCard = ({
-  folder,
+/** Shows the content of a chosen folder or file before it is uploaded, and what stays out. */
+export const ImportChoiceCard = ({
+  chosen,
   packing,
   busy,
   upload,
   cancel,
-}: ImportFolderCardProps) => {
-  const { name, notes, images, bytes, skipped, largeImages, others } = folder
-  const found = { v0: name, v1: notes.length, v2: images.length, v3: formatFileSize(bytes) }
+}: ImportChoiceCardProps) => {
+  const { skipped } = chosen
   return (
     <div
       data-import-folder=""
       className="grid max-w-140 gap-3 rounded-lg p-3.5 shadow-[inset_0_0_0_1px_var(--border)]"
     >
-      <p className="[overflow-wrap:anywhere]">{translate("imports.folderFound", found)}</p>
-      <Skipped kind="notes" files={skipped.filter(({ path }) => !isDrawingPath(path))} />
-      <Skipped kind="drawings" files={skipped.filter(({ path }) => isDrawingPath(path))} />
-      <Skipped kind="images" files={largeImages} />
-      <Skipped kind="others" files={others} />
+      <p className="[overflow-wrap:anywhere]">{summaryOf(chosen)}</p>
+      <Skipped kind="notes" files={skipped.notes} />
+      <Skipped kind="longNotes" files={skipped.longNotes} />
+      <Skipped kind="drawings" files={skipped.drawings} />
+      <Skipped kind="images" files={skipped.images} />
+      <Skipped kind="others" files={skipped.others} />
       {packing && (
         <ImportProgressBar
           value={packing.total === 0 ? 0 : packing.done / packing.total}

@@ -6,8 +6,8 @@ import MarkdownIt, { type ParserBlock, type ParserInline, type StateInline } fro
 import cjkFriendly from "markdown-it-cjk-friendly"
 import footnotes from "markdown-it-footnote"
 import highlights from "markdown-it-mark"
-import { bracketFormulaAt, formulaAt, readFormula } from "#exchange/markdown/formulas.ts"
-import { parseTypedTag, parseWikiLinkSyntax } from "#exchange/markdown/textScanners.ts"
+import { bracketFormulaAt, formulaAt, readFormula } from "../markdown/formulas.ts"
+import { parseTypedTag, parseWikiLinkSyntax } from "../markdown/textScanners.ts"
 import { isHtmlElement } from "./htmlElements.ts"
 
 export type NoteMarkup =

@@ -1,9 +1,5 @@
 /** Turns the text of another application into blocks, with its pictures and links. */
-import { isPicturePath } from "#exchange/importSources.ts"
-import { anchorOf } from "#exchange/markdown/anchors.ts"
-import { isFileName, resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
-import { withMarks } from "#exchange/markdown/markRuns.ts"
-import { specCells } from "#exchange/markdown/specParts.ts"
+
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { contentDisplayText, contentPlainText, textToContent } from "#model/content/contentText.ts"
@@ -17,6 +13,11 @@ import { tableText } from "#model/kinds/table.ts"
 import { appLink } from "#model/links/appLinks.ts"
 import { normalizeHttpUrl } from "#model/links/httpUrl.ts"
 import { minDisplayWidth } from "#model/links/mediaFiles.ts"
+import { isPicturePath } from "../importSources.ts"
+import { anchorOf } from "../markdown/anchors.ts"
+import { isFileName, resolveLinkTitles } from "../markdown/linkTitles.ts"
+import { withMarks } from "../markdown/markRuns.ts"
+import { specCells } from "../markdown/specParts.ts"
 import { type HtmlBlock, type HtmlLinks, htmlToBlocks } from "./htmlBlocks.ts"
 import { markdownToHtml, type NoteMarkup } from "./noteHtml.ts"
 
@@ -232,7 +233,7 @@ const linkAnchors = (blocks: readonly HtmlBlock[], links: NoteLinks): BlockSpec[
   return named.map(finish)
 }
 
-interface NoteOptions {
+export interface NoteOptions {
   readonly bullets: boolean
   readonly markup: NoteMarkup
 }
@@ -250,3 +251,6 @@ export const noteBlocks = (body: string, links: NoteLinks, options: NoteOptions)
   const resolve = (name: string) => links.note(name) ?? ""
   return resolveLinkTitles(blocks, resolve, links.titleOf, tags)
 }
+
+export const countBlocks = (blocks: readonly BlockSpec[]): number =>
+  blocks.reduce((sum, { children = [] }) => sum + 1 + countBlocks(children), 0)
