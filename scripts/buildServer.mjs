@@ -9,7 +9,8 @@ const all = [
   "server/backup.ts",
   "server/restore.ts",
   "server/password.ts",
-  // The server reads and writes packages in threads, which start from these files.
+  // The server's threads start from these files.
+  "server/accounts/passwordWorker.ts",
   "server/imports/importWorker.ts",
   "server/exports/exportWorker.ts",
 ]

@@ -2,13 +2,13 @@ import { randomBytes } from "node:crypto"
 import { resolve } from "node:path"
 import Database from "better-sqlite3"
 import { nameKey } from "#exchange/serverTerms.ts"
-import { hashPassword } from "./accounts/passwords.ts"
+import { computeHash } from "./accounts/passwordHashes.ts"
 import { fail, readFolder } from "./settings.ts"
 import { databaseIn } from "./store/dataFolder.ts"
 
 const { dataDir, folder: name = "" } = readFolder()
 const password = randomBytes(9).toString("base64url")
-const hash = await hashPassword(password)
+const hash = computeHash(password)
 try {
   const db = new Database(databaseIn(dataDir), { fileMustExist: true, timeout: 10_000 })
   const change = db.transaction(() => {

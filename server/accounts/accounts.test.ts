@@ -27,7 +27,11 @@ test("an account of 2026 still opens by its password alone, and is kept the new 
   expect(await signIn(store, "Ann", "Strasse 1")).toEqual({ problem: "wrong_password" })
 })
 
-test("a damaged password fails its own sign-in, not the server", async () => {
+test("a damaged password fails its own sign-ins, and those that wait behind them go on", async () => {
   createAccount(store, { name: "Bob", password: "" }, "en")
-  await expect(signIn(store, "Bob", "any")).rejects.toThrow()
+  createAccount(store, { name: "Cy", password: oldHash }, "en")
+  const damaged = [1, 2].map(() => expect(signIn(store, "Bob", "any")).rejects.toThrow())
+  const others = [1, 2].map(() => signIn(store, "Cy", "Straße 1"))
+  await Promise.all(damaged)
+  expect(await Promise.all(others)).toMatchObject([1, 2].map(() => ({ account: { name: "Cy" } })))
 })

@@ -3,7 +3,8 @@ import { nameKey } from "#exchange/serverTerms.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { checkPassword, hashPassword, isOldHash } from "./passwords.ts"
+import { isOldHash } from "./passwordHashes.ts"
+import { checkPassword, hashPassword } from "./passwords.ts"
 import { createStarterSpace } from "./starterSpace.ts"
 
 /** An account. Its `id` is also that of its row in `users`. */

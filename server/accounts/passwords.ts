@@ -1,35 +1,55 @@
-import { type ScryptOptions, scrypt, timingSafeEqual } from "node:crypto"
-import { promisify } from "node:util"
-import { hash, verify } from "@node-rs/argon2"
-import { createTurns } from "../fairness/fairShares.ts"
+/** Passwords are computed in threads of their own. Node's threads are left to those who read files. */
+import type { Worker } from "node:worker_threads"
+import { createQueue } from "#shared/lib/queue.ts"
+import { startThread } from "../fairness/fairShares.ts"
+
+export interface PasswordTask {
+  readonly password: string
+  /** The hash to compare with. Without it, the password gets a new one. */
+  readonly stored?: string
+}
 
 /**
- * Passwords are stored as salted hashes that take some 20 ms each, so that guessing is slow. `memoryCost`
- * is in KiB.
+ * A thread that starts with its first password. If it dies, the password that it computes fails, and the
+ * next one starts it again.
  */
-const cost = { memoryCost: 19_456, timeCost: 5, parallelism: 1 }
-
-/** Passwords are computed by the threads that also read files, so that half of them stay free. */
-const places = ["first", "second"] as const
-const turns = createTurns()
-const inTurn = <T>(work: () => Promise<T>): Promise<T> =>
-  turns.take(turns.waiting(places[0]) > turns.waiting(places[1]) ? places[1] : places[0], work)
-
-export const hashPassword = (password: string): Promise<string> =>
-  inTurn(() => hash(password.normalize("NFKC"), cost))
-
-const derive = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt)
-
-/** Accounts of 2026 have hashes by scrypt until their next sign-in. */
-export const isOldHash = (stored: string): boolean => !stored.startsWith("$")
-
-const checkOldHash = async (password: string, stored: string): Promise<boolean> => {
-  const [salt, key] = stored.split(":").map(part => Buffer.from(part, "base64"))
-  const cost = { N: 16_384, r: 8, p: 5, maxmem: 64 * 1024 * 1024 }
-  return timingSafeEqual(await derive(password, salt!, 32, cost), key!)
+const createPasswordThread = () => {
+  const queue = createQueue()
+  let worker: Worker | undefined
+  const compute = async (task: PasswordTask): Promise<unknown> => {
+    const asked = (worker ??= startThread(new URL("passwordWorker.ts", import.meta.url), undefined))
+    try {
+      const answer = await new Promise((resolve, reject) => {
+        asked.on("message", resolve)
+        asked.on("error", reject)
+        asked.on("exit", () => reject(new Error("The thread for passwords ended early")))
+        asked.ref()
+        asked.postMessage(task)
+      })
+      for (const event of ["message", "error", "exit"]) asked.removeAllListeners(event)
+      // A thread without work doesn't keep the process from ending.
+      asked.unref()
+      return answer
+    } catch (error) {
+      worker = undefined
+      throw error
+    }
+  }
+  return {
+    waiting: queue.waiting,
+    compute: (task: PasswordTask) => queue(() => compute(task)),
+  }
 }
 
-export const checkPassword = (password: string, stored: string): Promise<boolean> => {
-  const check = isOldHash(stored) ? checkOldHash : (text: string) => verify(stored, text)
-  return inTurn(() => check(password.normalize("NFKC"), stored))
+/** Few, since each takes a processor and 20 MB while it computes. */
+const threads = [createPasswordThread(), createPasswordThread()] as const
+
+const compute = (task: PasswordTask): Promise<unknown> => {
+  const [first, second] = threads
+  return (first.waiting() > second.waiting() ? second : first).compute(task)
 }
+
+export const hashPassword = (password: string) => compute({ password }) as Promise<string>
+
+export const checkPassword = (password: string, stored: string) =>
+  compute({ password, stored }) as Promise<boolean>
