@@ -27,7 +27,7 @@ export interface RowOp {
   readonly before: Values
   /**
    * The `version` of the row that the device had downloaded. The device's own edits don't raise it.
-   * Negative if the page that made the edit didn't even know all edits of its own device.
+   * Negative if the edit was made without all edits of its own device in sight, or by a copy of a device.
    */
   readonly baseVersion: number
   /** For a change that a restored server gets back: the version that it had before the loss, if known. */

@@ -37,8 +37,8 @@ const statements = perStore(({ db }) => ({
     .pluck(),
   one: db.prepare<[string], StoredConflict>("SELECT * FROM conflicts WHERE id = ?"),
   // A row has few versions of one device, since further edits are added to the earlier version.
-  ofRow: db.prepare<[string], StoredConflict>(
-    "SELECT * FROM conflicts WHERE row_id = ? ORDER BY at DESC LIMIT 50",
+  ofRow: db.prepare<[string, string], StoredConflict>(
+    "SELECT * FROM conflicts WHERE row_id = ? AND client_id = ? ORDER BY at DESC LIMIT 20",
   ),
   write: db.prepare<[string, string, string, string, string, string]>(
     `INSERT OR REPLACE INTO conflicts (id, object_id, row_id, client_id, at, changes)
@@ -118,8 +118,7 @@ const valueAt = (values: Changes | undefined, [column, property]: ValuePath): un
 
 /**
  * Returns a test for values that the device has from a version of its own that was set aside or refused.
- * Until it hears of that, its further edits belong to that version and not into the row. A copied device may
- * have such values from its original, so the versions of all devices count.
+ * Until it hears of that, its further edits belong to that version and not into the row.
  */
 export const valuesFromAside = (
   store: Store,
@@ -134,7 +133,7 @@ export const valuesFromAside = (
       .flatMap(payload => (JSON.parse(payload) as RefusedUnit).ops)
       .filter(({ id }) => id === rowId)
     return [
-      ...sql.ofRow.all(rowId).map(row => fromStored(row).changes),
+      ...sql.ofRow.all(rowId, clientId).map(row => fromStored(row).changes),
       ...refused.map(({ data }) => data),
     ]
   }
@@ -156,13 +155,12 @@ export const setAside = (
 ): void => {
   const sql = statements(store)
   const earlier = sql.ofRow
-    .all(version.rowId)
+    .all(version.rowId, version.clientId)
     .map(fromStored)
     .find(
-      ({ clientId, changes }) =>
-        clientId === version.clientId &&
+      ({ changes }) =>
         // An interrupted upload comes again.
-        (sameValue(changes, version.changes) || isContinued(changes, version.changes, before)),
+        sameValue(changes, version.changes) || isContinued(changes, version.changes, before),
     )
   const changes = { ...earlier?.changes, ...version.changes }
   if (isRecord(earlier?.changes.properties) && isRecord(version.changes.properties)) {

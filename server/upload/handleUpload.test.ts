@@ -1003,9 +1003,11 @@ test("a copy of a device that writes on in a text which was set aside leaves the
   for (const _ of ["device", "copy"]) {
     expect(outcomesOf(send(1, "two", "two", "zwei").results)).toEqual([{ status: "conflict" }])
   }
-  expect(outcomesOf(send(2, "one", "one", "eins").results)).toEqual([applied])
+  expect(outcomesOf(send(2, "two", "zwei", "zwei eins").results)).toEqual([{ status: "conflict" }])
   const { clientId, results } = send(2, "two", "zwei", "zwei drei")
   expect(clientId).toEqual(expect.any(String))
   expect(outcomesOf(results)).toEqual([{ status: "conflict" }])
   expect(read("blocks", "two")?.content).toBe(textContent("due"))
+  const aside = conflictsOf(server.store, "note").map(({ changes }) => changes.content)
+  expect(aside.sort()).toEqual([textContent("zwei drei"), textContent("zwei eins")])
 })

@@ -117,6 +117,16 @@ const applyOp = (upload: Upload, op: RowOp): Outcome => {
   }
 }
 
+/**
+ * An edit by a copy of a device, without the version of the row that it knew. It can go on from a text of the
+ * other device that was set aside, and would replace the present one. A note is only deleted if nobody has
+ * edited it since that version.
+ */
+const asCopied = (op: RowOp): RowOp =>
+  op.baseVersion > 0 && (op.table === "blocks" || (op.table === "objects" && op.kind !== "DELETE"))
+    ? { ...op, baseVersion: -1 }
+    : op
+
 const isKept = ({ status }: Outcome): boolean => status === "applied" || status === "unchanged"
 
 function* applyAll(upload: Upload, { ops }: UploadRequest): Steps<readonly Outcome[]> {
@@ -130,7 +140,8 @@ function* applyAll(upload: Upload, { ops }: UploadRequest): Steps<readonly Outco
     yield
     let outcome: Outcome
     if (typeof sound === "string") outcome = rejected(sound)
-    else outcome = lost ? lost.apply(sound) : applyOp(upload, sound)
+    else if (lost) outcome = lost.apply(sound)
+    else outcome = applyOp(upload, upload.isCopy ? asCopied(sound) : sound)
     if (atomic && !isKept(outcome)) {
       const { reason } = outcome
       throw new AtomicRefusal(
@@ -217,6 +228,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     now: now.toISOString(),
     atomic,
     quiet,
+    isCopy,
     returns: tx >= 0 ? null : tx === receivedTx || tx === deletionsTx ? "rows" : "changes",
     ...accountSpaces(store, account.id),
   })

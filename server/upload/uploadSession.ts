@@ -16,6 +16,8 @@ export interface Upload extends AccountSpaces {
   readonly now: string
   readonly atomic: boolean
   readonly quiet: boolean
+  /** Whether the sender turns out to be a copy of another device. */
+  readonly isCopy: boolean
   /**
    * What the upload returns to a restored server that has lost it: states of rows that the device had
    * received or deleted, or the device's own changes. Null for new edits.
@@ -63,13 +65,15 @@ type UploadOptions = Omit<
   | "oldVersions"
   | "atomic"
   | "quiet"
+  | "isCopy"
   | "returns"
 > &
-  Partial<Pick<Upload, "atomic" | "quiet" | "returns">>
+  Partial<Pick<Upload, "atomic" | "quiet" | "isCopy" | "returns">>
 
 export const createUpload = (options: UploadOptions): Upload => ({
   atomic: false,
   quiet: false,
+  isCopy: false,
   returns: null,
   ...options,
   rows: createRowDraft(options.store, options),

@@ -71,6 +71,18 @@ export const correctEditBases = async (
 }
 
 /**
+ * Makes the server compare the edits after this transaction with all others. A copy of a device needs that, as
+ * its edits can go on from texts of the other device that the server has set aside.
+ */
+export const forgetVersions = (db: Pick<LockContext, "execute">, afterTx: number) =>
+  db.execute(
+    `UPDATE ${uploadQueueTable} SET data = json_set(data, '$.data.base_version', ${noVersion})
+    WHERE tx_id > ? AND data ->> '$.data.base_version' > 0 AND (data ->> 'type' = 'blocks'
+      OR data ->> 'type' = 'objects' AND data ->> 'op' <> 'DELETE')`,
+    [afterTx],
+  )
+
+/**
  * Queues an edit for the server that changes no row of this device, so that no trigger queues it.
  */
 export const queueEdit = (

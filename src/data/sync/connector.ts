@@ -13,6 +13,7 @@ import { isClientOutdated } from "../api/clientVersion.ts"
 import { tellProxyLimit } from "../api/proxyLimit.ts"
 import { queueNamedFiles, returnLostFiles } from "../assets/lostFiles.ts"
 import { followWrittenBodies } from "../bodies/writtenBodies.ts"
+import { forgetVersions } from "../store/editBases.ts"
 import { moveWordsFromTakenLines } from "../store/ownLines.ts"
 import {
   keepLastCopies,
@@ -242,6 +243,7 @@ const uploadTransaction = async (
   await keepUploaded(database, txId, answer, { atomic, quiet })
   await keepAcceptedTx(database, txId)
   if (typeof answer.clientId === "string") {
+    await forgetVersions(database, txId ?? 0)
     const sql = "UPDATE ps_kv SET value = ? WHERE key = 'client_id'"
     await database.execute(sql, [answer.clientId])
   }
