@@ -51,7 +51,7 @@ test("whoever scrolls through hundreds of hits still reads every note, and write
     const text = `Only in the note ${title.slice(4)}`
     await page.locator(outline).getByText(text, { exact: true }).waitFor({ timeout: 5000 })
   }
-  expect(await page.getByText("hasn’t reached this device").count()).toBe(0)
+  expect(await page.locator("[data-offline-uncached-notice]").count()).toBe(0)
   expect(errors).toEqual([])
 })
 

@@ -132,6 +132,24 @@ test.each(["below the line", "on the line"])(
   },
 )
 
+test("on a line that is silent the page says so, and shows what one writes meanwhile", async () => {
+  const { page, ids } = await showOnNetwork([
+    { title: "Garden" },
+    { title: "Sea", lines: ["Waves"] },
+  ])
+  await waitUntilSaved(page)
+  network.stall()
+  await goTo(page, `/o/${ids.Sea}`)
+  await page.getByText("It is being fetched and appears here by itself").waitFor({ timeout: 3000 })
+  await page.mouse.click(900, 650)
+  await page.keyboard.type("two maps", { delay: 60 })
+  const texts = page.locator(`${outline} [data-block-text]`)
+  await expect.poll(() => texts.allInnerTexts()).toEqual(["two maps"])
+  network.restore()
+  await expect.poll(() => texts.allInnerTexts()).toEqual(["Waves", "two maps"])
+  await page.locator("[data-offline-uncached-notice]").waitFor({ state: "detached" })
+})
+
 test.each([
   ["ends there without any further event", true],
   ["comes back", false],

@@ -23,6 +23,8 @@ export interface Network {
   loseAnswerTo(text: string): Promise<void>
   /** Until `restore`, requests are answered but nothing arrives over web sockets. */
   muteSockets(): void
+  /** Until `restore`, connections are accepted, but everything that is sent stays on its way. */
+  stall(): void
   /** Connects another client to the same server. */
   openAnother(): Promise<Network>
   close(): void
@@ -35,6 +37,7 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
   let delayMs = 0
   let bytesPerSecond = Number.POSITIVE_INFINITY
   let isMuted = false
+  let stalled: (() => void)[] | null = null
   let losing: { readonly text: string; readonly lost: () => void } | null = null
 
   const cut = () => {
@@ -44,7 +47,8 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
 
   /** Keeps the order of the data, since the delay never gets shorter. */
   const later = (work: () => void) => {
-    if (delayMs) setTimeout(work, delayMs)
+    if (stalled) stalled.push(work)
+    else if (delayMs) setTimeout(work, delayMs)
     else work()
   }
 
@@ -114,9 +118,15 @@ export const openNetwork = async (serverPort: number): Promise<Network> => {
       up = true
       losing = null
       isMuted = false
+      const onItsWay = stalled ?? []
+      stalled = null
+      for (const arrive of onItsWay) arrive()
     },
     muteSockets: () => {
       isMuted = true
+    },
+    stall: () => {
+      stalled ??= []
     },
     slowDown: ms => {
       delayMs = Math.max(delayMs, ms)

@@ -43,11 +43,8 @@ const openPair = async () => {
   return { a, b, note }
 }
 
-const toastsOf = ({ data }: TestClient): string[] => {
-  const texts: string[] = []
-  data.setToaster({ show: ({ text }) => texts.push(text), dismiss: () => {} })
-  return texts
-}
+const isTold = ({ data }: TestClient, note: string): boolean =>
+  data.missingMarks.getState().ids.has(note)
 
 test("a note that was open before is there at once, without a read", async () => {
   const client = await openDevice()
@@ -77,7 +74,6 @@ test("a prepared note takes the place of the one before without a further wait",
 test("a body that isn't here yet shows an empty line, and then itself", async () => {
   const { b, note } = await openPair()
   const { data } = b
-  const toasts = toastsOf(b)
   b.goOffline()
   const opening = data.openNote(note)
   await waitUntil(() => data.loadingMarks.getState().ids.has(note), "the loading text")
@@ -85,7 +81,7 @@ test("a body that isn't here yet shows an empty line, and then itself", async ()
   await opening
   expect(data.loadingMarks.getState().ids.size).toBe(0)
   expect(linesOf(b, note)).toEqual([""])
-  expect(toasts).toEqual([expect.stringContaining("还没有同步到这台设备")])
+  expect(isTold(b, note)).toBe(true)
   expect(data.rereadMarks.getState().ids.has(note)).toBe(true)
 
   data.setEditing({ id: topBlocks(b, note)[0]!, caret: "end" })
@@ -93,28 +89,21 @@ test("a body that isn't here yet shows an empty line, and then itself", async ()
   await shows(b, note, "one", "two")
   expect(stateOf(b).editing?.id).toBe(topBlocks(b, note)[0])
   await waitUntil(() => !data.rereadMarks.getState().ids.has(note), "the mark to go")
+  expect(isTold(b, note)).toBe(false)
 })
 
-test("a missing body is told of when its note is opened, not when a hit shows a line of it", async () => {
+test("on a silent line the page soon says that the text is missing, until it comes", async () => {
   const { b, note } = await openPair()
-  const toasts = toastsOf(b)
-  b.goOffline()
-  await b.data.loadBody(note, "embedded")
-  expect(linesOf(b, note)).toEqual([""])
-  expect(toasts).toEqual([])
-  await b.data.openNote(note)
-  await waitUntil(() => toasts.length > 0, "the message")
-})
-
-test("whoever has left a note isn't told that its text is missing", async () => {
-  const { b, note } = await openPair()
-  const toasts = toastsOf(b)
-  b.goOffline()
+  b.network.stall()
   const opening = b.data.openNote(note)
-  await waitUntil(() => stateOf(b).objectId === note, "the note")
-  b.data.showInMain(b.data.homeObjectId())
+  await pause(1000)
+  expect(isTold(b, note)).toBe(false)
+  await waitUntil(() => isTold(b, note), "the notice")
+  expect(stateOf(b).trees.has(note)).toBe(false)
+  b.network.restore()
   await opening
-  expect(toasts).toEqual([])
+  await shows(b, note, "one", "two")
+  expect(isTold(b, note)).toBe(false)
 })
 
 test("a text comes before the uploads of this device, and later changes of it come after", async () => {

@@ -4,7 +4,6 @@ import { treesFromRows } from "#exchange/treesFromRows.ts"
 import { type BlockTree, extraParts, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { blankSpecs, treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { keyOfMoment } from "#model/blocks/orderKeys.ts"
-import { translate } from "#model/i18n/translate.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setTree, showInMain } from "#model/store/outlineStore.ts"
@@ -12,7 +11,6 @@ import { createStateStore, onceState, type StateStore } from "#model/store/state
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { reporter } from "#shared/lib/reporter.ts"
-import { dismissToast, showToast } from "#shared/lib/toasts.ts"
 import { loadSpaceId, syncedSpaceId } from "../objects/datedLookup.ts"
 import { partSkeleton } from "../objects/definitionStores.ts"
 import { adoptSeededTree, isUntouchedPlaceholder } from "../objects/seedBody.ts"
@@ -81,36 +79,22 @@ const placeholderBody = (): BlockTree => {
   return { ...tree, blocks: tree.blocks.set(block!.id, { ...block!, sortKey: keyOfMoment(now) }) }
 }
 
-const notCachedToast = (objectId: string) => `body-not-cached:${objectId}`
+/** Most texts are here within this time. Of later ones the page says that they are still missing. */
+const patienceMs = 1500
 
-/**
- * By then the device knows when the connection is dead, and the page of the note itself says that
- * the text is missing.
- */
-const notCachedMs = 20_000
+const lateTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
-/** Notes that were opened while their text wasn't on this device. */
-const missingBodies = new Set<string>()
+/** Called when somebody begins to wait for text that has to come from the server. */
+const awaitText = (objectId: string): void => {
+  if (lateTimers.has(objectId)) return
+  const timer = setTimeout(() => setBodyMark(missingMarks, objectId, true), patienceMs)
+  lateTimers.set(objectId, timer)
+}
 
-const isShown = (objectId: string): boolean =>
-  [...getState().panes.values()].some(pane => pane.objectId === objectId)
-
-/**
- * Only while the note is on screen: beside another note the message would seem to be about the
- * other one.
- */
-const tellIfMissing = (objectId: string): void => {
-  if (!missingBodies.has(objectId) || !isShown(objectId)) return
-  showToast(translate("errors.bodyNotCached"), {
-    kind: "info",
-    id: notCachedToast(objectId),
-    duration: notCachedMs,
-  })
-  onceState(
-    outlineStore,
-    () => !isShown(objectId),
-    () => dismissToast(notCachedToast(objectId)),
-  )
+const endWait = (objectId: string): void => {
+  clearTimeout(lateTimers.get(objectId))
+  lateTimers.delete(objectId)
+  setBodyMark(missingMarks, objectId, false)
 }
 
 /** A line in a list leaves the note unloaded if its text would have to come from the server. */
@@ -118,7 +102,6 @@ export const loadBody = async (objectId: string, use: NoteUse = "opened"): Promi
   await pendingCreations.get(objectId)?.catch(() => {})
   if (isLoaded(objectId)) {
     if (use === "line") return
-    if (use === "opened") tellIfMissing(objectId)
     dataStore.keepBody({ objectId, opened: use === "opened" }).catch(() => {})
     countBodyOpen("memory")
     return
@@ -130,13 +113,16 @@ export const loadBody = async (objectId: string, use: NoteUse = "opened"): Promi
     dataStore.waitBody({ objectId, use }).catch(() => {})
   } else {
     const usage = bodyUsageOf(objectId)
-    const answer = await dataStore.waitBody({ objectId, use })
+    const onMissing = () => awaitText(objectId)
+    const answer = await dataStore.waitBody({ objectId, use, onMissing })
     bodyUnknown = answer.bodyUnknown
     if (use === "line" && bodyUnknown) return
     countBodyOpen(answer.cached ? "cached" : "wait", usage)
   }
-  await loadInTurn(() => readBody(objectId, bodyUnknown))
-  if (use === "opened") tellIfMissing(objectId)
+  await loadInTurn(async () => {
+    await readBody(objectId, bodyUnknown)
+    if (!rereadMarks.getState().ids.has(objectId)) endWait(objectId)
+  })
 }
 
 /**
@@ -157,15 +143,18 @@ const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> =
   if (!isObject(objectId)) return
   const isMissing = !found.has(objectId)
   if (isMissing) found.set(objectId, unwrittenTree(objectId, "notes"))
+  // At once, since a later notice would push away the empty line.
+  if (isMissing && bodyUnknown) setBodyMark(missingMarks, objectId, true)
   // Outlines that are loaded already stay: the user may have edited one meanwhile.
   setState(({ trees }) => ({ trees: new Map([...trees, ...found, ...trees]) }))
   if (!isMissing) {
     // Lines that were written in an earlier page, before the rest of the note had arrived, don't
     // make it whole.
-    if (!(await isBodyHere(objectId))) void scheduleReread(objectId, true)
+    if (await isBodyHere(objectId)) return
+    awaitText(objectId)
+    void scheduleReread(objectId, true)
     return
   }
-  if (bodyUnknown) missingBodies.add(objectId)
   if (!createdHere.has(objectId) || seededHere.has(objectId)) {
     void scheduleReread(objectId, bodyUnknown || createdHere.has(objectId))
   }
@@ -183,12 +172,12 @@ const scheduleReread = async (objectId: string, waitsForSync: boolean): Promise<
     // The placeholder stays, and can be written in.
   } finally {
     setBodyMark(rereadMarks, objectId, false)
+    endWait(objectId)
   }
 }
 
 const rereadPlaceholder = (objectId: string) =>
   loadInTurn(async () => {
-    if (missingBodies.delete(objectId)) dismissToast(notCachedToast(objectId))
     if (!isUntouchedPlaceholder(objectId)) return
     const tree = treesFromRows(await readRows(objectId)).get(objectId)
     if (!tree) return
@@ -272,10 +261,7 @@ type ShowNote = () => Promise<void>
 export const prepareNote = (objectId: string): ShowNote | Promise<ShowNote> => {
   const load = reporter.timed("open note", "ui.load", () => loadBody(objectId))
   const show = async () => {
-    if (isLoaded(objectId)) {
-      showInMain(objectId)
-      return tellIfMissing(objectId)
-    }
+    if (isLoaded(objectId)) return showInMain(objectId)
     setBodyMark(loadingMarks, objectId, true)
     try {
       showInMain(objectId)
@@ -317,6 +303,9 @@ export const rereadMarks = createMarks()
 
 /** Notes that the main pane shows while their body loads. */
 export const loadingMarks = createMarks()
+
+/** Notes whose text, or a part of it, still has to come from the server after a while. */
+export const missingMarks = createMarks()
 
 export const setBodyMark = (marks: BodyMarks, objectId: string, isSet: boolean): void =>
   marks.setState(({ ids }) => {

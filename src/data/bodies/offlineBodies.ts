@@ -76,8 +76,10 @@ const goOnline = () => {
 }
 
 const update = () => {
-  if (!isOffline()) return goOnline()
-  if (offlineStore.getState().offline || timer !== undefined) return
+  const { offline } = offlineStore.getState()
+  // While offline, attempts to connect change nothing, or notices would come and go with each.
+  if (!isOffline() && (!offline || syncStatusStore.getState().connected)) return goOnline()
+  if (offline || timer !== undefined) return
   timer = setTimeout(goOffline, isBrowserOnline() ? offlineDelayMs : 0)
 }
 
@@ -88,7 +90,10 @@ export const watchOffline = (): void => {
   if (watching) return
   watching = true
   syncStatusStore.subscribe(update)
-  onBrowserNetwork("online", update)
+  onBrowserNetwork("online", () => {
+    goOnline()
+    update()
+  })
   onBrowserNetwork("offline", update)
   update()
 }

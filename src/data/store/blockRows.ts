@@ -48,15 +48,6 @@ export const loadBlocks = ({
 const urgentWaitMs = 3000
 
 /**
- * While changes are uploaded there is no early end of the wait, since a device takes most downloads
- * only after its uploads.
- */
-const openingWaitMs = (): number | undefined => {
-  const { connected, dataFlowStatus } = syncDatabase.currentStatus
-  return connected && dataFlowStatus.uploading ? undefined : urgentWaitMs
-}
-
-/**
  * What somebody sees of a note: the note itself, the note inside something else, as an embed or a
  * preview, or a line of it in a list of hits.
  */
@@ -69,21 +60,27 @@ export type NoteUse = "opened" | "embedded" | "line"
 export const waitBody = async ({
   objectId,
   use = "opened",
-}: ObjectArgs & { readonly use?: NoteUse }): Promise<{
+  onMissing,
+}: ObjectArgs & {
+  readonly use?: NoteUse
+  /** Called if the text has to come from the server. */
+  readonly onMissing?: () => void
+}): Promise<{
   bodyUnknown: boolean
   cached: boolean
 }> => {
+  let cached: boolean | null = null
   const follow = async () => {
     if (use === "line") return false
-    const waitMs = use === "opened" ? openingWaitMs() : urgentWaitMs
-    return waitForBody(objectId, { urgent: true, opened: use === "opened", waitMs })
+    if (cached === false) onMissing?.()
+    const opened = use === "opened"
+    return waitForBody(objectId, { urgent: true, opened, waitMs: urgentWaitMs })
   }
   if (bodyStreamHasSynced(objectId)) {
     // The body is here, so the note is read first and followed afterwards.
     setTimeout(() => follow().catch(() => {}))
     return { bodyUnknown: false, cached: true }
   }
-  let cached: boolean | null = null
   const readRows = async () => {
     const rows = await syncDatabase.getAll("SELECT 1 FROM blocks WHERE object_id = ? LIMIT 1", [
       objectId,

@@ -162,8 +162,9 @@ const arrive = (): void => {
     return
   }
   const { line } = to
-  if (line === "end" || (line === "typed" && field.value)) {
-    writeAtEnd(pane, line === "end" ? caret : "end")
+  const hasWords = field.value !== ""
+  if (line === "end" || (line === "typed" && hasWords)) {
+    writeAtEnd(pane, line === "end" ? caret : "end", { hasWords })
     return
   }
   const id = line === "first" ? firstLineOf(shown.tree, shown.scope) : freeLineInSight(shown)

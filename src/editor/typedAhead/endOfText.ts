@@ -1,5 +1,5 @@
 /** Continues a text at its end, in the empty last line or in a new one. */
-import { rereadMarks } from "#data/bodies/bodyLoading.ts"
+import { missingMarks, rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { isUncachedWhileOffline, offlineStore } from "#data/bodies/offlineBodies.ts"
 import { isUntouchedPlaceholder } from "#data/objects/seedBody.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
@@ -15,14 +15,22 @@ export const isFirstTextLoading = (objectId: string): boolean => {
 
 /**
  * Puts the caret at the end of the text. Returns false while the text is being loaded, unless somebody is
- * writing there already.
+ * writing there already. Words don't wait for a text that takes long, or nobody would see them: they go into
+ * the line that stands in for it, and the text comes before them.
  */
-export const writeAtEnd = (shownPane: string, caret: CaretRequest = "end"): boolean => {
+export const writeAtEnd = (
+  shownPane: string,
+  caret: CaretRequest = "end",
+  { hasWords = false }: { readonly hasWords?: boolean } = {},
+): boolean => {
   const state = outlineStore.getState()
   const pane = paneToWriteIn(state, shownPane)
   const shown = resolvePane(state, pane)
-  if (!shown || (isFirstTextLoading(shown.objectId) && state.editing?.pane !== pane)) return false
-  const { tree, scope } = shown
+  if (!shown) return false
+  const { objectId, tree, scope } = shown
+  const isWritable =
+    state.editing?.pane === pane || (hasWords && missingMarks.getState().ids.has(objectId))
+  if (!isWritable && isFirstTextLoading(objectId)) return false
   const last = lastEmptyTailBlock(tree, scope)
   if (last) setEditing({ id: last, caret, pane })
   else dispatchAndFocus({ type: "appendBlock" }, null, pane)

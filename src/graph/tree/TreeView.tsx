@@ -19,7 +19,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
-import { useLacksText } from "#outline/pane/OfflineMarks.tsx"
+import { useMissingText } from "#outline/pane/OfflineMarks.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { announce } from "#shared/lib/announce.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
@@ -107,10 +107,10 @@ const useShownTree = (objectId: string) => {
   const [level, setLevel] = useState(treeLevelPref.read)
   const [foldOverride, setFoldOverride] = useState<FoldOverride | null>(null)
   const object = objects.get(objectId)
-  const lacksText = useLacksText(objectId)
+  const missingText = useMissingText(objectId)
   const tree = useMemo(
-    () => (object && blocks && !lacksText ? buildNoteTree(object, blocks, objects) : null),
-    [object, blocks, lacksText, objects, language],
+    () => (object && blocks && !missingText ? buildNoteTree(object, blocks, objects) : null),
+    [object, blocks, missingText, objects, language],
   )
   const shownLevel = (level ?? (tree ? defaultTreeLevel(tree) : 0)) as Level
   const key = `${objectId}:${shownLevel}`
@@ -127,7 +127,7 @@ const useShownTree = (objectId: string) => {
     objects,
     blocks,
     object,
-    lacksText,
+    missingText,
     shown,
     key,
     level: shownLevel,
@@ -142,7 +142,7 @@ const useShownTree = (objectId: string) => {
 }
 
 export const TreeView = ({ objectId }: { readonly objectId: string }) => {
-  const { objects, blocks, object, lacksText, shown, key, level, setLevel, setFolded } =
+  const { objects, blocks, object, missingText, shown, key, level, setLevel, setFolded } =
     useShownTree(objectId)
   const form = usePref(treeFormPref)
   const [path, setPath] = useState<readonly string[]>([])
@@ -249,12 +249,8 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
     >
       <h1 className="sr-only">{object?.title}</h1>
       <div className="relative min-h-0 flex-1 overflow-auto">
-        {!tree && lacksText && (
-          <EmptyState className="p-4 text-sm">
-            {translate("offlineLimits.uncachedNotice")}
-          </EmptyState>
-        )}
-        {!tree && !lacksText && (
+        {!tree && missingText && <EmptyState className="p-4 text-sm">{missingText}</EmptyState>}
+        {!tree && !missingText && (
           <SkeletonLines label={translate("treeView.loadingNote")} className="p-4" />
         )}
         {tree && form === "outline" && <TreeOutline {...tree} presenting={fullscreen} />}

@@ -1,7 +1,7 @@
-/** Marks notes whose text isn't on this device and can't be loaded while offline. */
+/** Tell of notes whose text isn't on this device. */
 import { CloudOff } from "lucide-react"
 import { useEffect } from "react"
-import { rereadMarks } from "#data/bodies/bodyLoading.ts"
+import { missingMarks, rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { isUncachedWhileOffline, offlineStore, watchOffline } from "#data/bodies/offlineBodies.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -32,17 +32,20 @@ export const OfflineUncachedMark = ({ objectId, className }: OfflineMarkProps) =
   )
 }
 
-/** Whether the text of a shown note is missing until the connection is back. */
-export const useLacksText = (objectId: string): boolean => {
+/** Says why a shown note has no text, or lacks a part of it; null if it has all of it. */
+export const useMissingText = (objectId: string): string | null => {
+  useLanguage()
   useEffect(watchOffline, [])
-  const isUncached = useStateStore(offlineStore, state => isUncachedWhileOffline(state, objectId))
-  const isPending = useIsPending(objectId)
-  return isUncached && isPending
+  const isMissing = useStateStore(missingMarks, ({ ids }) => ids.has(objectId))
+  const isOffline = useStateStore(offlineStore, ({ offline }) => offline)
+  if (!isMissing) return null
+  return translate(isOffline ? "offlineLimits.uncachedNotice" : "errors.bodyNotCached")
 }
 
-/** A notice above the note, which stays until its text or the connection is there. */
+/** A notice above the note, which stays until its text is there. */
 export const OfflineUncachedNotice = ({ objectId }: OfflineMarkProps) => {
-  if (!useLacksText(objectId)) return null
+  const missing = useMissingText(objectId)
+  if (!missing) return null
   return (
     <p
       role="status"
@@ -50,7 +53,7 @@ export const OfflineUncachedNotice = ({ objectId }: OfflineMarkProps) => {
       className="mb-2 flex gap-2 text-muted-foreground text-sm"
     >
       <CloudOff aria-hidden className="mt-0.5" />
-      {translate("offlineLimits.uncachedNotice")}
+      {missing}
     </p>
   )
 }

@@ -68,7 +68,10 @@ export const OutlineView = ({
   const isNote = !nested && part === "notes"
   if (!objectId || !ids) {
     return isNote && isLoading ? (
-      <SkeletonLines label={translate("cloud.loadingBody")} className="py-1.5" />
+      <>
+        <OfflineUncachedNotice objectId={objectId} />
+        <SkeletonLines label={translate("cloud.loadingBody")} className="py-1.5" />
+      </>
     ) : null
   }
   return (

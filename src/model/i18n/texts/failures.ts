@@ -70,9 +70,9 @@ export const failuresTexts = {
     "That note isn’t here. It may have been deleted.",
   ],
   "errors.bodyNotCached": [
-    "这篇笔记的正文还没有同步到这台设备，同步后会自动显示",
-    "這篇筆記的正文還沒有同步到這台裝置，同步後會自動顯示",
-    "This note’s text hasn’t reached this device yet. It appears here as soon as it has.",
+    "这篇笔记的正文还没有同步到这台设备，正在获取，到了会自动显示。",
+    "這篇筆記的正文還沒有同步到這台裝置，正在取得，到了會自動顯示。",
+    "This note’s text isn’t on this device yet. It is being fetched and appears here by itself.",
   ],
   "errors.needOnline": [
     "需要联网并完成同步后才能进行",
