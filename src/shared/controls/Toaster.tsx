@@ -93,7 +93,8 @@ export const Toaster = () => {
             toast:
               "pointer-events-auto floating data-[front=false]:data-[expanded=false]:*:opacity-0 flex w-(--width) items-center gap-2.5 rounded-xl py-2.5 pr-2.5 pl-3.5 max-md:w-full",
             content: "min-w-0 flex-1",
-            icon: "grid size-4 flex-none place-items-center",
+            // Sonner puts the turning circle into the middle of what has a position.
+            icon: "relative grid size-4 flex-none place-items-center",
             title: "font-medium [overflow-wrap:anywhere]",
             description: "text-compact text-muted-foreground",
             actionButton: `${button} order-1 bg-secondary text-secondary-foreground hover:bg-foreground/9`,
