@@ -1,5 +1,6 @@
 import { recordOf, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import type { SyncedTable } from "#exchange/syncedTables.ts"
+import { isOnlyMoved } from "#model/titles/titlePaths.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import {
   type HistoryEntry,
@@ -67,6 +68,11 @@ const withoutLayout = (row: Row | null | undefined): string => {
  */
 const isShownOtherwise = (change: RowChange): boolean =>
   onlyProperties(change) && sameStored(withoutLayout(change.before), withoutLayout(change.after))
+
+const isMovedWithTitle = ({ before, after }: RowChange): boolean =>
+  before !== undefined &&
+  isOnlyMoved(String(before.title), String(after.title)) &&
+  Object.keys(after).every(column => column === "title" || after[column] === before[column])
 
 const historyOf = (
   table: "objects" | "blocks",
@@ -189,7 +195,8 @@ export function* commitUpload(upload: Upload): Steps<void> {
 
   const writeObject = (change: RowChange): Row => {
     const { before, after, author } = change
-    const isEdit = author === "user" && !quiet && !isRelinked(change) && !isShownOtherwise(change)
+    const isSeenOnly = isRelinked(change) || isShownOtherwise(change) || isMovedWithTitle(change)
+    const isEdit = author === "user" && !quiet && !isSeenOnly
     const row = stamp(after, isEdit || touched.has(after.id))
     store.writeRow("objects", row)
     recordRemoval(upload, before, after)

@@ -850,6 +850,16 @@ test("choosing the layout of a note leaves it as old as it was", () => {
   expect(read("objects", "other")!.updated_at! > updated_at!).toBe(true)
 })
 
+test("a note that moves with the title above it stays as old as it was", () => {
+  a.update("objects", "other", { title: "Places/Rome" }).sync()
+  const { updated_at } = read("objects", "other")!
+  while (new Date().toISOString() <= String(updated_at)) {}
+  a.update("objects", "other", { title: "Cities/Rome" }).sync()
+  expect(read("objects", "other")).toMatchObject({ title: "Cities/Rome", updated_at })
+  a.update("objects", "other", { title: "Cities/Roma" }).sync()
+  expect(read("objects", "other")!.updated_at! > updated_at!).toBe(true)
+})
+
 test("typing changes the note's time and version; a first body leaves the time alone", () => {
   const { version = 0, updated_at: before } = read("objects", "note")!
   a.block("seed", "note", "").commit({ quiet: true }).sync()

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { pause } from "#shared/lib/pause.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 
@@ -31,7 +32,13 @@ test("what lies below a title is renamed with it, or nothing is", async () => {
   expect(await rename("Travel")).toBe(false)
   expect(conflicts).toEqual(["Travel/Japan"])
   expect(titlesOf(client, ids)[0]).toBe("Trips")
+  const timesBelow = () =>
+    ids.slice(1).map(id => data.outlineStore.getState().objects.get(id)?.lastUpdated)
+  const before = timesBelow()
+  await pause(2)
   expect(await rename(" Journeys ")).toBe(true)
+  // Nobody has worked on them.
+  expect(timesBelow()).toEqual(before)
   const renamed = ["Journeys", "Journeys/Japan", "Journeys/Japan/Food", "Travel/Japan"]
   expect(titlesOf(client, ids)).toEqual(renamed)
   expect(await storedTitles(client, ids)).toEqual(renamed)

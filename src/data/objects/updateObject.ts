@@ -10,6 +10,7 @@ import { isTask, isTaskClosed, stampCompletion } from "#model/tasks/taskModel.ts
 import { aliasesOf, isTag } from "#model/titles/objectNames.ts"
 import type { TitleConflict } from "#model/titles/titleConflicts.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
+import { isOnlyMoved } from "#model/titles/titlePaths.ts"
 import { objectsUnderTitle, renamedDescendants } from "#model/titles/titleTree.ts"
 import { parseDatabaseDefinition } from "#model/views/viewDefinitions.ts"
 import { offerUndo } from "../undo/undoToasts.ts"
@@ -54,8 +55,7 @@ export const updateObjectFields = async (
   const below = isRenamed ? renamedDescendants(under, before, after.title) : []
   const following = below.flatMap(({ id, title }) => {
     const other = objects.get(id)
-    const { lastUpdated } = after
-    return other ? [{ before: other, after: { ...other, title, lastUpdated } }] : []
+    return other ? [{ before: other, after: { ...other, title } }] : []
   })
   const changes = [{ before, after }, ...following]
   const conflicts = takenNames(changes)
@@ -98,6 +98,7 @@ const patchedObject = (before: ObjectRecord, patch: ObjectPatch): ObjectRecord =
     patch.title === undefined ? merged : withoutAlias(merged, title),
   )
   const isTaskEdit = objectClassId === classIds.task && patch.properties !== undefined
+  const isMove = Object.keys(patch).join() === "title" && isOnlyMoved(before.title, title)
   return {
     ...before,
     title,
@@ -105,7 +106,7 @@ const patchedObject = (before: ObjectRecord, patch: ObjectPatch): ObjectRecord =
     properties: isTaskEdit
       ? stampCompletion(before.properties, properties, nowDateTimeValue())
       : properties,
-    lastUpdated: Date.now(),
+    lastUpdated: isMove ? before.lastUpdated : Date.now(),
   }
 }
 

@@ -59,6 +59,13 @@ export const splitTitleParent = (title: string): { parent: string; leaf: string 
   return { parent: title.slice(0, last + 1), leaf: title.slice(last + 1).trimStart() }
 }
 
+/**
+ * Whether a title has only got another path above it, as "Places/Rome" that became "Cities/Rome". Nobody has
+ * worked on such a note.
+ */
+export const isOnlyMoved = (from: string, to: string): boolean =>
+  from !== to && splitTitleParent(from).leaf === splitTitleParent(to).leaf
+
 /** After a web address a blank keeps the slash from becoming part of it. */
 const appendSegment = (path: string, segment: string): string =>
   urlRanges(path).at(-1)?.[1] === path.length ? `${path} /${segment}` : `${path}/${segment}`
