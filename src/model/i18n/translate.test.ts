@@ -59,6 +59,7 @@ const neverOne = [
   "history.onlyNow",
   "history.pick",
   "history.errorTooOld",
+  "imports.allNotesTooLong",
   "imports.failedMidway",
   "firstSync.progress",
   "dates.daysAgo",
