@@ -586,6 +586,23 @@ describe("keys", () => {
     expect(await line.innerText()).toBe("First words!")
   })
 
+  test("that overtake the page to which somebody goes back open their dialog there", async () => {
+    const { page } = await openNotes()
+    const place = () => page.evaluate("location.hash")
+    const before = await place()
+    await goTo(page, "/shortcuts")
+    await page.locator("[data-shortcuts]").waitFor()
+    await page.evaluate(() => {
+      const key = new KeyboardEvent("keydown", { key: "t", code: "KeyT", bubbles: true })
+      document.body.dispatchEvent(key)
+      history.back()
+    })
+    await expect.poll(place).toBe(before)
+    await page.waitForTimeout(500)
+    expect(await page.getByRole("dialog").count()).toBe(1)
+    await page.keyboard.press("Escape")
+  })
+
   test("belong to the side that was pressed last, not to a link that was followed", async () => {
     const { page } = await openNotes()
     await mainColumn(page)
