@@ -49,6 +49,39 @@ test("a double click names a view, however slow it is, and a deleted one comes b
   expect(errors).toEqual([])
 })
 
+test("a board shows the cards that one left, and never says meanwhile that there are none", async () => {
+  const tasks = Array.from({ length: 30 }, (_, at) => `Task ${at}`)
+  const { page } = await showNotes(tasks.map(title => ({ title, classId: classIds.task })))
+  await goTo(page, `/notes?type=${classIds.task}`)
+  await page.getByRole("button", { name: "New view" }).click()
+  await page.getByRole("menuitem", { name: "Board" }).click()
+  const columns = page.locator("[data-board]")
+  const cards = page.locator('[data-board-column="none"] .board-cards')
+  await columns.evaluate(element => element.scrollTo(9999, 0))
+  await cards.evaluate(element => element.scrollTo(0, 900))
+  const places = async () => [
+    await columns.evaluate(element => element.scrollLeft),
+    await cards.evaluate(element => element.scrollTop),
+  ]
+  const left = await places()
+  expect(Math.min(...left)).toBeGreaterThan(300)
+  // Without scrolling to the card first
+  await cards.getByRole("link").nth(8).dispatchEvent("click")
+  await page.locator(outline).waitFor()
+  await page.goBack()
+  await expect.poll(places).toEqual(left)
+
+  await page.addInitScript(() => {
+    new MutationObserver(() => {
+      if (document.querySelector("[data-slot=empty]"))
+        document.documentElement.dataset.saidEmpty = ""
+    }).observe(document, { childList: true, subtree: true })
+  })
+  await page.reload()
+  await expect.poll(places).toEqual(left)
+  expect(await page.locator("[data-said-empty]").count()).toBe(0)
+})
+
 test("a database gets its name and its type in either order, and Enter makes it", async () => {
   const { page } = await showNotes([{ title: "Shelf" }])
   const dialog = page.getByRole("dialog")

@@ -10,14 +10,14 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
 import type { ViewLayout } from "#model/views/viewLayouts.ts"
 import { viewLayouts } from "#model/views/viewLayouts.ts"
 import { offerToOpen } from "#objects/fields/takenTitle.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { EmptyState } from "#shared/controls/Placeholders.tsx"
+import { EmptyState, SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { appShellKind } from "#shared/lib/platform.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -122,6 +122,7 @@ export const NotesDatabase = ({
   const filters = [...fixed, ...view.filters]
   const context = useQueryContext(undefined, inNote ? filters : noFilters)
   const query = useViewQuery(scope, filters, view, context, q)
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const { properties, group, titleOf, liveTag, isListed } = query
   const place = [scope.classId, scope.tag, view.id].join()
   const groups = useSteadyRows(query.groups, place, root)
@@ -236,6 +237,8 @@ export const NotesDatabase = ({
     list: () => rows("list"),
     board: () => (
       <BoardLayout
+        key={place}
+        place={place}
         groups={shown}
         columns={columns}
         skip={group}
@@ -381,7 +384,8 @@ export const NotesDatabase = ({
         inNote={inNote}
       />
       <div className="mt-2">
-        {shown.length > 0 && bodies[view.layout]()}
+        {isLoading && <SkeletonLines label={translate("common.loading")} lines={6} />}
+        {!isLoading && shown.length > 0 && bodies[view.layout]()}
         {/* A board shows by its empty columns that there are no notes. */}
         {shown.every(({ objects: members }) => !members.length) &&
           !(groupsAreColumns && shown.length) && (

@@ -2,6 +2,7 @@
 import { Ellipsis } from "lucide-react"
 import { type DragEvent, memo, useDeferredValue, useLayoutEffect, useRef, useState } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
+import { keepInnerPosition } from "#core/navigation/tabs/scrollPositions.ts"
 import type { TitleAnswer } from "#data/objects/byTitle.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -125,6 +126,8 @@ const CardMenu = ({ object, places, onMove }: CardMenuProps) => {
 }
 
 interface BoardProps extends CardLook {
+  /** Names the board, to whose cards one comes back. */
+  readonly place: string
   readonly draggable: boolean
   readonly canDrag: (object: ObjectRecord) => boolean
   readonly canDrop: (object: ObjectRecord, key: string) => boolean
@@ -197,6 +200,9 @@ const BoardColumn = ({
   const { objects, key } = group
   const { isMarked, setMarked, onDragLeave } = useDropMark()
   const isLater = useDeferredValue(true, false)
+  const cards = useRef<HTMLDivElement>(null)
+  const cardsPlace = `board:${board.place}:${key}`
+  useLayoutEffect(() => keepInnerPosition(cards.current!, cardsPlace, "scrollTop"), [cardsPlace])
   useLanguage()
   const accepts = ({ dataTransfer }: DragEvent) =>
     board.draggable &&
@@ -232,7 +238,7 @@ const BoardColumn = ({
             {formatNumber(objects.length)}
           </span>
         </h3>
-        <div className="board-cards" {...listScroller}>
+        <div ref={cards} className="board-cards" {...listScroller}>
           {isInSight || isLater ? (
             <ColumnCards group={group} groups={groups} board={board} />
           ) : (
@@ -265,7 +271,12 @@ interface BoardLayoutProps extends BoardProps {
 export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
   const [adding, setAdding] = useState<string | null>(null)
   const columns = useRef<HTMLDivElement>(null)
+  const { place } = board
   useLayoutEffect(() => markOverflow(columns.current), [])
+  useLayoutEffect(
+    () => keepInnerPosition(columns.current!, `board:${place}`, "scrollLeft"),
+    [place],
+  )
   return (
     <div ref={columns} data-board="" className="fade-ends flex gap-2.5 overflow-x-auto pb-3">
       {groups.map((group, at) => (

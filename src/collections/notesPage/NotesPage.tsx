@@ -35,16 +35,21 @@ interface HeaderProps {
   readonly children?: ReactNode
 }
 
-const Header = ({ icon, title, count, children }: HeaderProps) => (
-  <header className="mb-4 flex items-center gap-2.5 [&>.lucide]:size-6">
-    {icon}
-    <h1 className="min-w-0 truncate page-title">{title}</h1>
-    <span data-object-count={count} className="text-sm text-muted-foreground tabular-nums">
-      {formatNumber(count)}
-    </span>
-    {children}
-  </header>
-)
+const Header = ({ icon, title, count, children }: HeaderProps) => {
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  return (
+    <header className="mb-4 flex items-center gap-2.5 [&>.lucide]:size-6">
+      {icon}
+      <h1 className="min-w-0 truncate page-title">{title}</h1>
+      {!isLoading && (
+        <span data-object-count={count} className="text-sm text-muted-foreground tabular-nums">
+          {formatNumber(count)}
+        </span>
+      )}
+      {children}
+    </header>
+  )
+}
 
 const CreateDatabaseButton = () => {
   const [isOpen, setOpen] = useState(false)

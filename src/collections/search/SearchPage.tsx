@@ -199,7 +199,9 @@ export const SearchPage = () => {
   const { show, sort } = view
 
   const found = query ? rankObjectsByTitle(liveObjects(), query, Number.POSITIVE_INFINITY) : []
-  const { groups, failure, isLoading, retry } = useSearchGroups(query)
+  const { groups, failure, isLoading: isSearching, retry } = useSearchGroups(query)
+  // The server may answer before the device has read which notes there are.
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading") || isSearching
   // A note that one writes in keeps its place in the list. The server sends the last edited ones first.
   const times = useMemo(
     () => new Map(groups.map(({ object_id: id }) => [id, objects.get(id)?.lastUpdated ?? 0])),

@@ -2,6 +2,7 @@
 import type { LucideIcon } from "lucide-react"
 import type { ReactNode } from "react"
 import { translate } from "#model/i18n/translate.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 
 interface EmptyStateProps {
@@ -14,16 +15,21 @@ interface EmptyStateProps {
 }
 
 /** Shown by a list or page without any entries, in line with its text. */
-export const EmptyState = ({ icon: Icon, children, action, className }: EmptyStateProps) => (
-  <div
-    data-slot="empty"
-    className={classNames("grid justify-items-start gap-3 py-3 text-muted-foreground", className)}
-  >
-    {Icon && <Icon aria-hidden className="size-5 opacity-70" />}
-    <p>{children}</p>
-    {action}
-  </div>
-)
+export const EmptyState = ({ icon: Icon, children, action, className }: EmptyStateProps) => {
+  // While notes are being read, an empty list doesn't mean that there are none.
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  if (isLoading) return null
+  return (
+    <div
+      data-slot="empty"
+      className={classNames("grid justify-items-start gap-3 py-3 text-muted-foreground", className)}
+    >
+      {Icon && <Icon aria-hidden className="size-5 opacity-70" />}
+      <p>{children}</p>
+      {action}
+    </div>
+  )
+}
 
 /** The grey shape of something that is loading. It appears only after 150 ms. */
 const Skeleton = ({ className }: { className?: string }) => (

@@ -33,15 +33,11 @@ export interface SectionProps {
 
 type Tasks = readonly ObjectRecord[]
 
-const EmptyNote = ({ children }: { readonly children: ReactNode }) => {
-  // While notes are being read, an empty list doesn't mean that there is nothing to do.
-  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
-  return isLoading ? null : (
-    <EmptyState icon={CircleCheck} className="px-2.5">
-      {children}
-    </EmptyState>
-  )
-}
+const EmptyNote = ({ children }: { readonly children: ReactNode }) => (
+  <EmptyState icon={CircleCheck} className="px-2.5">
+    {children}
+  </EmptyState>
+)
 
 interface FoldGroupProps {
   readonly title: string

@@ -96,10 +96,10 @@ export const SyncStatusButton = () => {
   const current = useCurrentSyncView()
   const { display, view, sync } = current
   const { tone, label: hasLabel, percent } = displayTone(display)
-  const text =
-    display.kind === "offline" && display.count > 0
-      ? translate("syncStatus.offlinePending", { count: display.count })
-      : view.title
+  const isWaiting = display.kind === "offline" && display.count > 0
+  const text = isWaiting
+    ? translate("syncStatus.offlinePending", { count: display.count })
+    : view.title
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       {/* The tooltip is there even without a text: otherwise the button would be replaced, and
@@ -115,6 +115,8 @@ export const SyncStatusButton = () => {
           )}
         >
           {icons[view.icon]}
+          {/* There is room only for the number beside the icon. */}
+          {isWaiting && <span className="sr-only">{view.title}</span>}
           {hasLabel && <span className="truncate max-md:max-w-24">{text}</span>}
           {percent !== undefined && <span className="tabular-nums">{percent}%</span>}
           {sync.rejected > 0 && (

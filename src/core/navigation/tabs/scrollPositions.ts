@@ -151,3 +151,19 @@ export const keepScrollPosition = (container: HTMLElement, key: string): (() => 
     listening.abort()
   }
 }
+
+/**
+ * Scrolls an element inside the page, whose content is there, to its last position, and remembers new
+ * ones. Returns the function that ends this.
+ */
+export const keepInnerPosition = (
+  element: HTMLElement,
+  key: string,
+  side: "scrollLeft" | "scrollTop",
+): (() => void) => {
+  const place = readTabPosition(key)
+  if (place) element[side] = place
+  const save = () => saveTabPosition(key, element[side])
+  element.addEventListener("scroll", save, { passive: true })
+  return () => element.removeEventListener("scroll", save)
+}

@@ -50,9 +50,9 @@ export const syncTexts = {
   ],
   "syncStatus.nameOffline": ["离线", "離線", "Offline"],
   "syncStatus.offlinePending": [
-    "离线，{{formattedCount}} 项待上传",
-    "離線，{{formattedCount}} 項待上傳",
-    "Offline, {{formattedCount}} to upload",
+    "{{formattedCount}} 项待上传",
+    "{{formattedCount}} 項待上傳",
+    "{{formattedCount}} to upload",
   ],
   "syncStatus.detailOffline": [
     "修改会保存在这台设备上，联网后自动同步。",
