@@ -54,7 +54,8 @@ const watchNeighbour = (server: TestServer, account: Account) => {
 const bear = async (name: string, { url, port }: TestServer): Promise<void> => {
   const script = fileURLToPath(new URL("../harness/burdenProcess.ts", import.meta.url))
   const options = { execArgv: ["--import", "tsx"] }
-  await once(fork(script, [name, JSON.stringify({ url, port })], options), "exit")
+  const [code] = await once(fork(script, [name, JSON.stringify({ url, port })], options), "exit")
+  if (code !== 0) throw new Error(`"${name}" failed`)
 }
 
 /** What somebody else notices of one burden. */

@@ -51,6 +51,8 @@ export const upload = (
     ...marks,
   })
 
+export const words = "a line of ordinary length about nothing in particular "
+
 export const textNode = (text: string) => ({ type: "text", text })
 export const linkTo = (id: string) => ({ type: "wikiLink", attrs: { id, label: null } })
 

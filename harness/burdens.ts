@@ -14,10 +14,9 @@ import {
   syncToken,
   textNode,
   upload,
+  words,
 } from "./burdenRequests.ts"
 import { strangerBurdens } from "./strangerBurdens.ts"
-
-const words = "a line of ordinary length about nothing in particular "
 
 export const burdens: Readonly<
   Record<string, (server: ServerAddress, account: Account) => Promise<unknown>>

@@ -33,7 +33,14 @@ export const setUpFrame = (metadata: string): Buffer =>
   )
 
 /** `credit` is the number of lines that the server may send without a further request. */
-export const requestFrame = (metadata: string, data: string, credit = forever): Buffer =>
-  frame(1, 0x1900, number(credit, 4), ...payload(metadata, data))
+export const requestFrame = (
+  metadata: string,
+  data: string,
+  credit = forever,
+  stream = 1,
+): Buffer => frame(stream, 0x1900, number(credit, 4), ...payload(metadata, data))
 
 export const requestMoreFrame = (credit: number): Buffer => frame(1, 0x2000, number(credit, 4))
+
+/** The server answers with the same data. */
+export const keepAliveFrame = (data: Buffer): Buffer => frame(0, 0x0c80, data)

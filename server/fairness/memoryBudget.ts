@@ -14,6 +14,8 @@ export interface Room {
   /** Counts bytes until they leave. False if there is no room for them, or if the work was dropped. */
   take(bytes: number): boolean
   leave(bytes: number): void
+  /** Counts everything for another owner from now on. */
+  moveTo(ownerId: string): void
   close(): void
 }
 
@@ -41,19 +43,33 @@ export const createMemoryBudget = (most: number, mostOfOne: number) => {
       .flatMap(({ held }) => [...held].filter(({ room, bytes }) => room.waits && bytes > 0))[0]
 
   /** `drop` ends the work, usually with its connection. */
-  return (ownerId: string, drop: () => void): Room => {
-    const owner = owners.get(ownerId) ?? { held: new Set<Held>(), bytes: 0 }
-    owners.set(ownerId, owner)
+  return (firstOwner: string, drop: () => void): Room => {
+    let ownerId = firstOwner
+    let owner: Owner
     const count = (bytes: number) => {
       held.bytes += bytes
       owner.bytes += bytes
       all += bytes
     }
+    const enter = () => {
+      owner = owners.get(ownerId) ?? { held: new Set<Held>(), bytes: 0 }
+      owners.set(ownerId, owner)
+      owner.held.add(held)
+    }
+    const isOpen = () => owner.held.has(held)
+    const close = () => {
+      if (!isOpen()) return
+      count(-held.bytes)
+      owner.held.delete(held)
+      if (owner.held.size === 0) owners.delete(ownerId)
+    }
     const room: Room = {
-      ownerId,
+      get ownerId() {
+        return ownerId
+      },
       waits: false,
       take: bytes => {
-        if (!owner.held.has(held) || owner.bytes + bytes > mostOfOne) return false
+        if (!isOpen() || owner.bytes + bytes > mostOfOne) return false
         while (all + bytes > most) {
           const other = greediest()
           if (!other) return false
@@ -65,16 +81,20 @@ export const createMemoryBudget = (most: number, mostOfOne: number) => {
         return true
       },
       leave: bytes => {
-        if (owner.held.has(held)) count(-bytes)
+        if (isOpen()) count(-bytes)
       },
-      close: () => {
-        count(-held.bytes)
-        owner.held.delete(held)
-        if (owner.held.size === 0 && owners.get(ownerId) === owner) owners.delete(ownerId)
+      moveTo: newOwner => {
+        if (!isOpen()) return
+        const { bytes } = held
+        close()
+        ownerId = newOwner
+        enter()
+        count(bytes)
       },
+      close,
     }
     const held: Held = { room, drop, bytes: 0 }
-    owner.held.add(held)
+    enter()
     return room
   }
 }

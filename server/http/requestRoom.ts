@@ -20,6 +20,7 @@ const unlimited: Room = {
   waits: false,
   take: () => true,
   leave: () => {},
+  moveTo: () => {},
   close: () => {},
 }
 

@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { WebSocket, WebSocketServer } from "ws"
 import { headLength, requestFrame, requestMoreFrame, setUpFrame } from "../../harness/syncFrames.ts"
+import { openRoom } from "../fairness/memoryBudget.ts"
 import { createLinePace, type RSocketHandlers, serveRSocket } from "./rsocket.ts"
 
 let lines: RSocketHandlers<string>["stream"]
@@ -11,10 +12,11 @@ let server: WebSocketServer
 beforeEach(async () => {
   server = new WebSocketServer({ port: 0 })
   server.on("connection", socket =>
-    serveRSocket(socket, {
-      setUp: metadata => metadata,
-      stream: (...request) => lines(...request),
-    }),
+    serveRSocket(
+      socket,
+      { setUp: metadata => metadata, stream: (...request) => lines(...request) },
+      openRoom("Ann", () => socket.terminate()),
+    ),
   )
   await once(server, "listening")
 })
@@ -78,9 +80,7 @@ test("a failing stream and a broken message are answered, and the server lives o
   const greedy = await connect()
   greedy.socket.send(setUpFrame("Ann"))
   for (let id = 1; id < 300; id += 2) {
-    const request = requestFrame("/", "{}", 0)
-    request.writeUInt32BE(id)
-    greedy.socket.send(request)
+    greedy.socket.send(requestFrame("/", "{}", 0, id))
   }
   await once(greedy.socket, "close")
 })

@@ -1,4 +1,5 @@
 import type { RawData, WebSocket } from "ws"
+import type { Room } from "../fairness/memoryBudget.ts"
 
 /**
  * Estimates how much a connection carries, by the time until the device has received each message.
@@ -149,9 +150,11 @@ interface OpenStream {
   wake: (() => void) | null
 }
 
+/** The messages that the client hasn't read yet are counted in `room`. */
 export const serveRSocket = <Session>(
   socket: WebSocket,
   handlers: RSocketHandlers<Session>,
+  room: Room,
 ): void => {
   let session: { value: Session } | null = null
   const streams = new Map<number, OpenStream>()
@@ -161,7 +164,13 @@ export const serveRSocket = <Session>(
 
   // Resolves once the message was sent. Waiting for that keeps a slow connection from filling the memory.
   const send = (message: Buffer) =>
-    new Promise<void>(resolve => socket.send(message, () => resolve()))
+    new Promise<void>(resolve => {
+      if (!room.take(message.length)) socket.terminate()
+      socket.send(message, () => {
+        room.leave(message.length)
+        resolve()
+      })
+    })
 
   const pause = (stream: OpenStream) =>
     new Promise<void>(resolve => {

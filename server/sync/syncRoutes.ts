@@ -58,11 +58,12 @@ export const syncRoutes: readonly Route[] = [
         pace,
         drop: () => response.destroy(),
       })
-      response.writeHead(200, {
-        "Content-Type": asBson ? bsonStream : "application/x-ndjson",
-        "Cache-Control": "no-store",
-      })
+      const type = asBson ? bsonStream : "application/x-ndjson"
       for await (const line of lines) {
+        // Until the first line, the request can still be refused.
+        if (!response.headersSent) {
+          response.writeHead(200, { "Content-Type": type, "Cache-Control": "no-store" })
+        }
         const chunk = asBson ? line : `${JSON.stringify(deserialize(line))}\n`
         // The text and the connection's copy of it, beside the line itself.
         const copies = 2 * chunk.length

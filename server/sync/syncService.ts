@@ -8,8 +8,9 @@ import { openRoom } from "../fairness/memoryBudget.ts"
 import { busy, failure } from "../http/reply.ts"
 import { sessionOf } from "../http/requestHead.ts"
 import type { Store } from "../store/openStore.ts"
+import { countArriving } from "./arrivingMessages.ts"
 import { createOpReader } from "./opReader.ts"
-import { type LinePace, serveRSocket } from "./rsocket.ts"
+import { type LinePace, type RSocketHandlers, serveRSocket } from "./rsocket.ts"
 import { hasLostSince, type KnownOps } from "./serverStarts.ts"
 import {
   maxRequestBytes,
@@ -131,13 +132,27 @@ interface Connection {
   readonly drop: () => void
 }
 
-/** Counts the memory of a stream for the account: the request, and the line that is being sent. */
-async function* counted(
-  lines: AsyncIterable<Buffer>,
-  userId: string,
+/** An error with this code makes the client fetch a new token. */
+const badToken = () =>
+  Object.assign(failure(401, "PSYNC_S2101"), {
+    message: "[PSYNC_S2101] The sync token is missing or no longer valid",
+  })
+
+/** What a stream keeps for each note that it follows, in bytes. */
+const followedBytes = 700
+
+/**
+ * The lines of a stream. Its memory is counted for the account: what it keeps all the time, and the line that
+ * is being sent.
+ */
+async function* countedLines(
+  sources: SyncSources,
+  grant: SyncGrant,
   request: string,
-  drop: () => void,
+  { signal, pace, drop }: Connection,
 ): AsyncGenerator<Buffer, void, undefined> {
+  const { store } = sources
+  const { userId, known, signedOut } = grant
   const room = openRoom(userId, drop)
   room.waits = true
   const take = (bytes: number) => {
@@ -145,11 +160,17 @@ async function* counted(
   }
   try {
     take(request.length)
-    for await (const line of lines) {
+    // A request is read in one go, and so is each line. Many streams can go on at the same moment.
+    await nextTurn(userId)
+    const wanted = parseSyncRequest(request)
+    // With a new token the device learns of the loss. Otherwise it would drop what was lost.
+    if (hasLostSince(store, known, positionsHere(store, wanted))) throw badToken()
+    take(wanted.subscriptions.length * followedBytes)
+    const ends = signedOut ? AbortSignal.any([signal, signedOut]) : signal
+    for await (const line of syncLines(sources, grant, wanted, ends, pace)) {
       take(line.length)
       yield line
       room.leave(line.length)
-      // Each line is read in one go, and many streams can go on at the same moment.
       await nextTurn(userId)
     }
   } finally {
@@ -180,16 +201,10 @@ const compression = {
 }
 
 /**
- * The most sockets of one account, and of all senders that nobody knows. Each can keep the memory of a long
- * request that never ends. Devices that were signed out are unknown for a moment, until they have heard of it.
+ * The most sockets of one account, and of all senders that nobody knows. Each takes some memory even while it
+ * is idle. Devices that were signed out are unknown for a moment, until they have heard of it.
  */
 const mostSockets = 50
-
-/** An error with this code makes the client fetch a new token. */
-const badToken = () =>
-  Object.assign(failure(401, "PSYNC_S2101"), {
-    message: "[PSYNC_S2101] The sync token is missing or no longer valid",
-  })
 
 export const createSyncService = (
   store: Store,
@@ -209,13 +224,7 @@ export const createSyncService = (
     writeCheckpoints,
     keepAliveMs,
   }
-  const lines: SyncService["lines"] = (grant, request, { signal, pace, drop }) => {
-    const ends = grant.signedOut ? AbortSignal.any([signal, grant.signedOut]) : signal
-    const wanted = parseSyncRequest(request)
-    // With a new token the device learns of the loss. Otherwise it would drop what was lost.
-    if (hasLostSince(store, grant.known, positionsHere(store, wanted))) throw badToken()
-    return counted(syncLines(sources, grant, wanted, ends, pace), grant.userId, request, drop)
-  }
+  const lines: SyncService["lines"] = (...stream) => countedLines(sources, ...stream)
 
   const sockets = new WebSocketServer({
     noServer: true,
@@ -246,23 +255,28 @@ export const createSyncService = (
     return (session && accountOfSession(store, session)?.id) || ""
   }
   sockets.on("connection", (socket, request) => {
-    const leave = countSocket(socket, accountIdOf(request))
-    serveRSocket(socket, {
-      setUp: metadata => {
-        const token = tokenOfHeader((JSON.parse(metadata) as { token?: unknown }).token)
-        const grant = tokens.verify(token)
-        if (grant) {
-          leave()
-          countSocket(socket, grant.userId)
-        }
-        return token
-      },
-      stream: (token, { data }, signal, pace) => {
-        const grant = tokens.verify(token)
-        if (!grant) throw badToken()
-        return lines(grant, data, { signal, pace, drop: () => socket.terminate() })
-      },
-    })
+    const drop = () => socket.terminate()
+    const room = openRoom(accountIdOf(request), drop)
+    room.waits = true
+    socket.once("close", room.close)
+    const leave = countSocket(socket, room.ownerId)
+    countArriving(socket, request.socket, maxRequestBytes, room)
+    const setUp = (metadata: string): string => {
+      const token = tokenOfHeader((JSON.parse(metadata) as { token?: unknown }).token)
+      const grant = tokens.verify(token)
+      if (grant) {
+        leave()
+        countSocket(socket, grant.userId)
+        room.moveTo(grant.userId)
+      }
+      return token
+    }
+    const stream: RSocketHandlers<string>["stream"] = (token, { data }, signal, pace) => {
+      const grant = tokens.verify(token)
+      if (!grant) throw badToken()
+      return lines(grant, data, { signal, pace, drop })
+    }
+    serveRSocket(socket, { setUp, stream }, room)
   })
 
   return {
