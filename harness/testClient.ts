@@ -140,7 +140,10 @@ const copyDevice = async (device: Device, options: ClientOptions): Promise<Devic
   const copy = await newDevice(device.network.openAnother, options)
   for (const name of await readdir(device.folder)) {
     const copiedName = name.replace(databaseOf(device), databaseOf(copy))
-    await cp(join(device.folder, name), join(copy.folder, copiedName), { recursive: true })
+    const copyIt = () =>
+      cp(join(device.folder, name), join(copy.folder, copiedName), { recursive: true })
+    // A page that was just killed may still delete a file.
+    await copyIt().catch(copyIt)
   }
   for (const [key, value] of device.stored) copy.stored.set(key, value)
   return copy
