@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import yauzl from "yauzl"
 import { exportPauseMs } from "#exchange/serverTerms.ts"
 import { unzip } from "../../harness/importPackages.ts"
 import { spaceOf, textContent } from "../../harness/simulatedDevice.ts"
@@ -83,6 +84,7 @@ const fillLibrary = async () => {
     block("b3", "n2", { kind: "text", content: textContent("old") }),
     note("n3", "Links"),
     ...["n4", "n5"].map(id => note(id, `${"很长的标题".repeat(20)} ${id}`)),
+    put("objects", "t1", { title: "plans", class_id: "RootTag", properties: "{}" }),
     block("b6", "n3", {
       content: JSON.stringify([
         { type: "wikiLink", attrs: { id: "n1" } },
@@ -98,6 +100,8 @@ const fillLibrary = async () => {
 
 test("a library comes as one file with all that it takes to make it again", async () => {
   await fillLibrary()
+  const updated_at = "2015-03-04T05:06:08.000Z"
+  server.store!.db.prepare("UPDATE objects SET updated_at = ? WHERE id = 'n3'").run(updated_at)
   expect(await start(ada)).toBe("started")
   expect(await start(ada)).toBe("export_running")
   await expect.poll(() => jobOf(ada)?.status, { timeout: 10_000 }).toBe("done")
@@ -118,7 +122,7 @@ test("a library comes as one file with all that it takes to make it again", asyn
 
   const files = await unzip(bytes)
   const manifest = JSON.parse(files.get("manifest.json")!)
-  expect(manifest).toMatchObject({ format: "plenk-os-export", version: 2, counts: { objects: 6 } })
+  expect(manifest).toMatchObject({ format: "plenk-os-export", version: 2, counts: { objects: 7 } })
   expect(manifest.counts).toEqual(JSON.parse(counts))
   const rowsOf = (table: string): unknown[] =>
     files
@@ -132,6 +136,7 @@ test("a library comes as one file with all that it takes to make it again", asyn
     { id: "n3" },
     { id: "n4" },
     { id: "n5" },
+    { id: "t1" },
   ])
   expect(rowsOf("blocks").slice(1)).toMatchObject([
     { id: "b1", object_id: "n1", content: [{ type: "text", text: "Week" }] },
@@ -161,6 +166,13 @@ type: Page
     "- [[A/B- plans|A/B: plans]] and [[A/B- plans|them]] and [[Thrown away]]\n",
   )
   expect(files.has("notes/Thrown away.md")).toBe(false)
+  // To other programs it would be one more note.
+  expect(files.has("notes/plans.md")).toBe(false)
+  const times = new Map<string, string>()
+  for await (const entry of (await yauzl.fromBufferPromise(bytes)).eachEntry()) {
+    times.set(entry.fileName, entry.getLastModDate().toISOString())
+  }
+  expect(times.get("notes/Links.md")).toBe(updated_at)
   // Linux allows 255 bytes for a file name.
   const long = [...files.keys()].filter(path => path.startsWith("notes/很长"))
   expect(long.map(path => Buffer.byteLength(path.slice("notes/".length)) <= 255)).toEqual([

@@ -1,6 +1,7 @@
 import type { ZipFile } from "yazl"
-import { createNoteWriter, type LibraryNote } from "#exchange/library/libraryNotes.ts"
+import { createNoteWriter, type LibraryNote, noteFileTime } from "#exchange/library/libraryNotes.ts"
 import { blockColumns, blockRowFromSql } from "#exchange/rowMappers.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import type { Row } from "../store/buckets.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
 import { addMadeFile, type Library } from "./packageContent.ts"
@@ -29,7 +30,11 @@ export const addNoteFiles = (zip: ZipFile, library: Library): void => {
   function* make(object: LibraryNote): Generator<Buffer> {
     yield Buffer.from(write(object, blocks.all(object.id).map(blockRowFromSql)))
   }
+  const line = db.prepare("SELECT 1 FROM blocks WHERE object_id = ? AND deleted_at IS NULL")
   for (const [id, name] of names) {
-    addMadeFile(zip, `notes/${name}.md`, () => make(objects.get(id)!))
+    const object = objects.get(id)!
+    // To other programs, and to another import, it would be a note beside the tag.
+    if (object.class_id === classIds.tag && !line.get(id)) continue
+    addMadeFile(zip, `notes/${name}.md`, () => make(object), noteFileTime(object))
   }
 }

@@ -20,8 +20,9 @@ export const addMadeFile = (
   zip: ZipFile,
   path: string,
   make: () => Iterable<Buffer> | AsyncIterable<Buffer>,
+  mtime = new Date(),
 ): void =>
-  zip.addReadStreamLazy(path, { compress: true }, give => {
+  zip.addReadStreamLazy(path, { compress: true, mtime }, give => {
     const stream = Readable.from(make(), { objectMode: false })
     stream.on("error", error => zip.emit("error", error))
     give(null, stream)

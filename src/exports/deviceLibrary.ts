@@ -21,7 +21,7 @@ import {
   selectNamedFiles,
   selectNeededFiles,
 } from "#exchange/library/libraryFormat.ts"
-import { createNoteWriter, type LibraryNote } from "#exchange/library/libraryNotes.ts"
+import { createNoteWriter, type LibraryNote, noteFileTime } from "#exchange/library/libraryNotes.ts"
 import { type ClassRow, typesFromRows } from "#exchange/library/typesFromRows.ts"
 import { receivedTx } from "#exchange/returnedRows.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
@@ -126,7 +126,7 @@ const readUnsent = async (): Promise<string[]> => {
 
 const readNotes = async () => {
   const notes = await syncDatabase.getAll<LibraryNote & { properties: string }>(
-    `SELECT id, title, class_id, deleted_at, properties,
+    `SELECT id, title, class_id, deleted_at, updated_at, properties,
       iif(json_valid(properties), properties ->> 'layout', NULL) AS layout FROM objects ${noteOrder}`,
   )
   return new Map(notes.map(note => [note.id, note]))
@@ -191,7 +191,8 @@ export const packDeviceLibrary = async (
   for (const [id, name] of names) {
     const note = objects.get(id)!
     const rows = rowsOf.get(id)
-    if (rows) await zip.add(`notes/${name}.md`, new TextReader(write(note, rows)))
+    const text = rows && new TextReader(write(note, rows))
+    if (text) await zip.add(`notes/${name}.md`, text, { lastModDate: noteFileTime(note) })
     // Tags have no text.
     else if (note.class_id === classIds.tag) continue
     if (whole.has(id)) notes++

@@ -1,5 +1,5 @@
 /** Writes the notes of an exported library as Markdown, for people and other programs. */
-import type { BlockRow } from "#exchange/rowMappers.ts"
+import { type BlockRow, isoToMs } from "#exchange/rowMappers.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
@@ -29,7 +29,15 @@ export interface LibraryNote {
   readonly class_id: string
   readonly layout: string | null
   readonly deleted_at: string | null
+  readonly updated_at: string | null
 }
+
+/** The earliest time that a zip file can hold. */
+const firstFileTime = Date.UTC(1980, 0, 2)
+
+/** The time of the note's file, by which other programs sort notes and another import dates them. */
+export const noteFileTime = ({ updated_at }: LibraryNote): Date =>
+  new Date(Math.max(firstFileTime, isoToMs(updated_at) ?? Date.now()))
 
 interface LibraryTexts {
   /** By id, the oldest first. */
