@@ -25,6 +25,7 @@ import {
   type ImportFile,
   type ImportFolder,
   packImportFolder,
+  packUnpackedLibrary,
   scanImportFolder,
 } from "./importPackage.ts"
 import { resumeImportUpload, startImportUpload } from "./importUpload.ts"
@@ -141,11 +142,14 @@ const ImportPanel = () => {
     if (files.length === 0 || !source || !isFolderSource(source)) return
     void run(async () => {
       setIsLooking(true)
+      let library: File | null
       try {
-        setChosen(await withoutLongNotes(scanImportFolder(source, files)))
+        library = await packUnpackedLibrary(files)
+        if (!library) setChosen(await withoutLongNotes(scanImportFolder(source, files)))
       } finally {
         setIsLooking(false)
       }
+      if (library) await startImportUpload("plenk-os", library)
     })
   }
 

@@ -1,7 +1,12 @@
 import { BlobReader, TextWriter, ZipReader } from "@zip.js/zip.js/lib/zip-core-custom.js"
 import { expect, test } from "vitest"
 import { zipOf } from "../../harness/importPackages.ts"
-import { checkImportFile, packImportFolder, scanImportFolder } from "./importPackage.ts"
+import {
+  checkImportFile,
+  packImportFolder,
+  packUnpackedLibrary,
+  scanImportFolder,
+} from "./importPackage.ts"
 
 const mebibyte = 1024 ** 2
 
@@ -76,6 +81,29 @@ test("a folder becomes one package that begins with its manifest", async () => {
     files: { "caf\u00e9.md": 1_700_000_000_000, "caf\u00e9 (2).md": 0, "p.png": 1_700_000_000_000 },
   })
   expect(entries.find(({ filename }) => filename === "p.png")?.compressionMethod).toBe(0)
+})
+
+test("an exported library that was unpacked is packed again, unless its notes were edited", async () => {
+  const exportedAt = new Date(1_700_000_000_000).toISOString()
+  const manifest = (format: string) =>
+    Object.defineProperty(
+      new File([JSON.stringify({ format, exportedAt })], "manifest.json"),
+      "webkitRelativePath",
+      { value: "library/manifest.json" },
+    )
+  const content = ["data/objects.jsonl", "notes/Plan.md", "notes/assets/a.png", "notes/.DS_Store"]
+  const files = [manifest("plenk-os-export"), ...content.map(path => fileOf(path))]
+  const library = await packUnpackedLibrary(files)
+  expect(library?.name).toBe("library.zip")
+  const entries = await new ZipReader(new BlobReader(library!)).getEntries()
+  expect(entries.map(({ filename }) => filename).sort()).toEqual([
+    "data/objects.jsonl",
+    "manifest.json",
+    "notes/assets/a.png",
+  ])
+  const edited = fileOf("notes/Other.md", 3, 1_700_000_090_000)
+  expect(await packUnpackedLibrary([...files, edited])).toBeNull()
+  expect(await packUnpackedLibrary([manifest("other"), ...files.slice(1)])).toBeNull()
 })
 
 test("what stays out of an export of memos is named before its upload", async () => {

@@ -12,6 +12,7 @@ import {
   maxManifestBytes,
   maxNoteBytes,
 } from "#exchange/importSources.ts"
+import { packageFormat } from "#exchange/library/libraryFormat.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { isImagePath } from "#model/links/httpUrl.ts"
@@ -185,25 +186,20 @@ const withOwnPaths = (files: readonly FolderFile[]): FolderFile[] => {
 /** How many files are read at the same time, since the disk takes most of the time. */
 const atOnce = 8
 
-export const packImportFolder = async (
-  folder: ImportFolder,
+const packFiles = async (
+  name: string,
+  entries: readonly FolderFile[],
+  manifest: FolderManifest | null,
   onProgress: (done: number, total: number) => void,
 ): Promise<File> => {
-  const { source, name, notes, images } = folder
   // Pictures can't be compressed further, so the package would be refused after minutes of packing.
+  const images = entries.filter(({ path }) => isPicturePath(path))
   if (images.reduce((sum, { file }) => sum + file.size, 0) > maxImportBytes) {
     throw new AppError("imports.errorTooLarge")
   }
-  const entries = withOwnPaths([...settingsOf(folder), ...notes, ...images])
   const { BlobReader, BlobWriter, TextReader, ZipWriter } = await loadZip()
   const zip = new ZipWriter(new BlobWriter("application/zip"))
-  const manifest: FolderManifest = {
-    format: "plenk-os-folder",
-    source,
-    name,
-    files: Object.fromEntries(entries.map(({ path, file }) => [path, file.lastModified])),
-  }
-  await zip.add("plenk-os-folder.json", new TextReader(JSON.stringify(manifest)))
+  if (manifest) await zip.add("plenk-os-folder.json", new TextReader(JSON.stringify(manifest)))
   let next = 0
   let done = 0
   onProgress(done, entries.length)
@@ -219,7 +215,48 @@ export const packImportFolder = async (
   }
   await Promise.all(Array.from({ length: atOnce }, work))
   const content = await zip.close()
-  return new File([content], `${name || source}.zip`, { type: "application/zip" })
+  return new File([content], `${name}.zip`, { type: "application/zip" })
+}
+
+export const packImportFolder = (
+  folder: ImportFolder,
+  onProgress: (done: number, total: number) => void,
+): Promise<File> => {
+  const { source, name, notes, images } = folder
+  const entries = withOwnPaths([...settingsOf(folder), ...notes, ...images])
+  const files = Object.fromEntries(entries.map(({ path, file }) => [path, file.lastModified]))
+  const manifest: FolderManifest = { format: "plenk-os-folder", source, name, files }
+  return packFiles(name || source, entries, manifest, onProgress)
+}
+
+/** The time of an exported library by its manifest, in epoch milliseconds; null for any other text. */
+const libraryTime = (manifest: string): number | null => {
+  const content = parseJsonText(manifest)
+  if (!isRecord(content) || content.format !== packageFormat) return null
+  return Date.parse(String(content.exportedAt)) || 0
+}
+
+/** Writing the files of a library takes a while after the time in its manifest. */
+const exportMs = 60_000
+
+/**
+ * Packs an exported library again whose zip file was unpacked, as some browsers do by themselves. Null for
+ * any other folder, and if somebody has written in the notes since, which only stands in their Markdown.
+ */
+export const packUnpackedLibrary = async (picked: readonly File[]): Promise<File | null> => {
+  const files = picked
+    .map(file => ({ path: splitPath(file).path, file }))
+    .filter(({ path }) => !isHidden(path))
+  const manifest = files.find(({ path }) => path === "manifest.json")?.file
+  if (!manifest || manifest.size > maxManifestBytes) return null
+  const time = libraryTime(await manifest.text())
+  const isEdited = ({ path, file }: FolderFile) =>
+    path.startsWith("notes/") && file.lastModified > (time ?? 0) + exportMs
+  if (time === null || files.some(isEdited)) return null
+  const needed = files.filter(({ path }) =>
+    /^(?:manifest\.json$|data\/|notes\/assets\/)/.test(path),
+  )
+  return packFiles(splitPath(manifest).top, needed, null, () => {})
 }
 
 // Checks a chosen file, so that a wrong one is refused before the upload, and names what stays out
@@ -260,8 +297,7 @@ const readLibrary = async (entries: readonly Entry[]): Promise<SkippedFiles | nu
   const manifest = entries.find(({ filename }) => /(?:^|\/)manifest\.json$/.test(filename))
   if (!manifest || manifest.directory || manifest.uncompressedSize > maxManifestBytes) return null
   const { TextWriter } = await loadZip()
-  const content = parseJsonText(await manifest.getData(new TextWriter()))
-  return isRecord(content) && content.format === "plenk-os-export" ? noneSkipped : null
+  return libraryTime(await manifest.getData(new TextWriter())) === null ? null : noneSkipped
 }
 
 const readMemos = (entries: readonly Entry[]): SkippedFiles | null => {
