@@ -77,9 +77,12 @@ export const trashTexts = {
   "trashBanner.restore": ["恢复", "復原", "Restore"],
   "trashBanner.deletePermanently": ["永久删除", "永久刪除", "Delete for good"],
   "batchTrash.done": [
-    "已将 {{count}} 个对象移到回收站",
-    "已將 {{count}} 個物件移到垃圾桶",
-    { one: "{{count}} object moved to the trash", other: "{{count}} objects moved to the trash" },
+    "已将 {{count}} 项移到回收站",
+    "已將 {{count}} 項移到垃圾桶",
+    {
+      one: "{{formattedCount}} item moved to the trash",
+      other: "{{formattedCount}} items moved to the trash",
+    },
   ],
   "batchTrash.skippedTail": [
     "，跳过了 {{count}} 个",
