@@ -63,9 +63,6 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
   const shownByDeleted = new Set<ImportedImage>()
   const problems: ImportProblem[] = [...content.problems]
   for (const path of plan.tooLong) problems.push({ code: "note_too_long", detail: { path } })
-  for (const { path, size } of content.images.filter(isImageTooLarge)) {
-    problems.push({ code: "asset_too_large", detail: { path, size } })
-  }
   const days = new Set<string>()
   const counts = { notes: 0, deletedNotes: 0, blocks: 0, remoteImages: 0, imagesFailed: 0 }
   for (const note of plan.notes) {
@@ -100,8 +97,13 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
     counts.blocks += countBlocks(specs) + (drawing ? 1 : 0)
     counts.remoteImages += countWebImages(specs)
   }
-  for (const [path, image] of images) {
-    if (!shown.has(image) && !shownByDeleted.has(image)) {
+  for (const file of content.images) {
+    const { path, size } = file
+    const image = images.get(path)!
+    if (isImageTooLarge(file)) {
+      problems.push({ code: "asset_too_large", detail: { path, size } })
+      shown.delete(image)
+    } else if (!shown.has(image) && !shownByDeleted.has(image)) {
       problems.push({ code: "image_unused", detail: { path } })
     }
   }
@@ -138,7 +140,8 @@ const createImageStoring = (images: SourceContent["images"], assets: AssetWriter
     }
     return wanted.size > 0 ? readBlocks(findStored) : specs
   }
-  return { read, findStored, count: () => stored.size }
+  const count = () => [...stored.keys()].filter(file => !isImageTooLarge(file)).length
+  return { read, findStored, count }
 }
 
 /** Whether the text was imported before 25 December 2026, when ids were made from the lines' places. */

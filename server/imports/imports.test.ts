@@ -790,17 +790,33 @@ test("drawings keep their pictures, also those of Markdown files", async () => {
   }
 })
 
-test("a note with too many lines stays out by its name, and links to it find an empty one", async () => {
-  const account = await createAccount(server, "logs")
-  const files = { "Log.md": "- x\n".repeat(maxNoteLines + 1), "a.md": "[[Log]]" }
-  const { report } = await importAll(account, "obsidian", await folderOf("obsidian", files))
-  expect(report.problems).toEqual([{ code: "note_too_long", detail: { path: "Log.md" } }])
-  const notes = notesOf(account)
-  expect(notes.map(({ id, title }) => [title, bodyOf(id)])).toEqual([
-    ["Log", []],
-    ["Obsidian", []],
-    ["a", ["text <Log>"]],
+test("links keep their note, whether its file is too long or gone at one of two imports", async () => {
+  const long = "- x\n".repeat(maxNoteLines + 1)
+  const linked = "[[Log]] and [more](sub/Log.md)"
+  const bring = async (account: TestAccount, log: string | null) => {
+    const files = { ...(log && { "sub/Log.md": log }), "a.md": linked }
+    const { report } = await importAll(account, "obsidian", await folderOf("obsidian", files))
+    const notes = notesOf(account).filter(({ title }) => title !== "Obsidian")
+    const problems = report.problems.map(({ code }: { code: string }) => code)
+    return [problems, ...notes.map(({ id, title }) => [title, ...bodyOf(id)])]
+  }
+  const later = await createAccount(server, "later")
+  expect(await bring(later, long)).toEqual([
+    ["note_too_long", "file_not_moved"],
+    ["Log"],
+    ["a", "text <Log> and [more](sub/Log.md)"],
   ])
+  const all = ["text <Log> and <more>"]
+  expect(await bring(later, "- x")).toEqual([[], ["Log", "bullet x"], ["a", ...all]])
+
+  const earlier = await createAccount(server, "earlier")
+  const notes = [
+    ["a", ...all],
+    ["sub/Log", "bullet x"],
+  ]
+  expect(await bring(earlier, "- x")).toEqual([[], ...notes])
+  expect(await bring(earlier, long)).toEqual([["note_too_long"], ...notes])
+  expect(await bring(earlier, null)).toEqual([[], ...notes])
 })
 
 test("memos go into the journal", async () => {

@@ -119,6 +119,7 @@ const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: 
   const live = notes.filter(note => !note.isDeleted)
   const wanted = notes.filter(note => !note.isDeleted || note.isSameFolder)
   return {
+    ofFolder: live.filter(note => note.isSameFolder),
     byTitle: new Map(wanted.map(note => [titleKey(note.title), note])),
     byName: new Map(live.map(note => [titleKey(nameOf(note.title)), note])),
   }
@@ -129,6 +130,7 @@ const findNotes = async (
   store: ReadStore,
   spaceId: string,
   folder: ImportedFolder,
+  { byTitle, byName }: ReturnType<typeof earlierNotes>,
   notes: readonly ReadNote[],
 ): Promise<NamedNote[]> => {
   const { source, fileName } = folder
@@ -143,7 +145,6 @@ const findNotes = async (
     if (id !== undefined) taken.add(id)
     return { note, usual, oldId, id }
   })
-  const { byTitle, byName } = earlierNotes(store, spaceId, folder)
   const contents = store.db
     .prepare<[string], string>(
       "SELECT content FROM blocks WHERE object_id = ? AND deleted_at IS NULL",
@@ -228,7 +229,8 @@ export const planImport = async (
   }
   const names = createImportNames(store, spaceId, content.readDay)
   const titled = content.hasFolders ? withFolders(read) : withClearTitles(read)
-  const notes = await findNotes(store, spaceId, folder, titled)
+  const earlier = earlierNotes(store, spaceId, folder)
+  const notes = await findNotes(store, spaceId, folder, earlier, titled)
   const idOf = ({ id, day }: NamedNote) => (day === null ? id : names.day(day))
   for (const note of notes) {
     names.claimFile(note.file.path, idOf(note))
@@ -238,9 +240,11 @@ export const planImport = async (
       if (linkedMarks.has(mark)) names.markedBlocks.add(idOf(note) + mark)
     }
   }
+  const present = new Set(notes.map(({ id }) => id))
   // Links name a drawing without the last part of its ending.
   for (const note of notes) {
     const name = posix.basename(withoutExtension(note.file.path))
+    present.add(titleKey(name))
     if (note.day === null) names.claim(name, note.id, note.title)
   }
   const droppedAliases: string[] = []
@@ -251,6 +255,12 @@ export const planImport = async (
     droppedAliases.push(...note.aliases.filter(alias => !aliases.includes(alias)))
     return { ...note, aliases }
   })
+  // What the folder has lost since its last import is still here, with the links to it.
+  for (const { id, title } of earlier.ofFolder) {
+    if (present.has(id) || present.has(titleKey(nameOf(title)))) continue
+    names.claimFile(title, id)
+    names.claim(nameOf(title), id, title)
+  }
   // A property can tell the type of a linked note, as an author is a person. Its own type counts first.
   const expected = new Map<string, string>()
   const { readProperties, newOptions } = propertyReader(store, spaceId, names, (id, classId) => {

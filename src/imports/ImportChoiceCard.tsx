@@ -1,4 +1,4 @@
-import { maxDrawingBytes, maxNoteBytes } from "#exchange/importSources.ts"
+import { maxDrawingBytes, maxNoteBytes, maxNoteLines } from "#exchange/importSources.ts"
 import { inBrackets } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { formatStorageSize, maxImageBytes } from "#model/links/mediaFiles.ts"
@@ -6,14 +6,13 @@ import { Button } from "#shared/controls/Button.tsx"
 import { formatFileSize } from "../shared/lib/downloads.ts"
 import { ImportDetailsList, ImportProgressBar } from "./ImportJobCard.tsx"
 import type { ImportFile, ImportFolder, SkippedFile, SkippedFiles } from "./importPackage.ts"
-import { mostNoteLines } from "./longNotes.ts"
 
 const mostListed = 200
 
 /** The texts about files that stay out, with the limit that they exceed. */
 const skippedKinds = {
   notes: { text: "imports.folderSkipped", limit: formatStorageSize(maxNoteBytes) },
-  longNotes: { text: "imports.problem.note_too_long", limit: mostNoteLines },
+  longNotes: { text: "imports.problem.note_too_long", limit: maxNoteLines },
   drawings: { text: "imports.folderSkippedDrawings", limit: formatStorageSize(maxDrawingBytes) },
   images: { text: "imports.folderSkippedImages", limit: formatStorageSize(maxImageBytes) },
   others: { text: "imports.folderSkippedOthers", limit: "" },

@@ -7,6 +7,7 @@ import {
   importFailureMessage,
   isFolderSource,
   maxNoteBytes,
+  maxNoteLines,
 } from "#exchange/importSources.ts"
 import { timeStampLabel } from "#model/dates/dayLabels.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
@@ -27,7 +28,6 @@ import {
 } from "./importReport.ts"
 import { cancelImport, confirmImport, continueImport } from "./importRequests.ts"
 import { hasImportResumeRecord, ownUpload } from "./importUpload.ts"
-import { mostNoteLines } from "./longNotes.ts"
 
 interface ImportProgressBarProps {
   /** From 0 to 1. */
@@ -69,7 +69,10 @@ const summaryLines = (report: ImportJobReport, listedImages: number): string[] =
   const { notes, blocks, sourceTag, imagesFailed, replacesHome, settings, bringsBack } = report
   const counted = (key: MessageKey, count: number) => (count > 0 ? [translate(key, { count })] : [])
   return [
-    translate("imports.reportNotes", { count: notes, v0: blocks }),
+    translate("imports.reportNotes", {
+      count: notes,
+      v0: translate("imports.reportLines", { count: blocks }),
+    }),
     ...counted("imports.reportTrashed", report.trashed),
     ...counted(bringsBack ? "imports.reportBack" : "imports.reportDeleted", report.deletedNotes),
     ...counted("imports.reportMergedDays", report.mergedDays),
@@ -83,10 +86,10 @@ const summaryLines = (report: ImportJobReport, listedImages: number): string[] =
 }
 
 /** The limits that the texts about problems name. */
-const problemLimits: Readonly<Record<string, string>> = {
+const problemLimits: Readonly<Record<string, string | number>> = {
   file_too_large: formatStorageSize(maxNoteBytes),
   asset_too_large: formatStorageSize(maxImageBytes),
-  note_too_long: mostNoteLines,
+  note_too_long: maxNoteLines,
 }
 
 const ImportReportView = ({ report }: { readonly report: ImportJobReport }) => {

@@ -172,7 +172,7 @@ const ImportPanel = () => {
   const cards = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (pending.current) cards.current?.scrollIntoView({ block: "nearest" })
-  }, [chosen, job?.status])
+  }, [isLooking, chosen, job?.status])
 
   const isActive = job !== undefined && isActiveImport(job)
   return (

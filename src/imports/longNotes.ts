@@ -4,9 +4,6 @@ import { AppError } from "#model/errors/appError.ts"
 import { formatStorageSize } from "#model/links/mediaFiles.ts"
 import { type FolderFile, type ImportFolder, skippedFiles } from "./importPackage.ts"
 
-/** The limit in texts. */
-export const mostNoteLines = maxNoteLines.toLocaleString("en")
-
 export interface LongNotesRequest {
   readonly source: FolderSource
   readonly files: readonly FolderFile[]
@@ -50,7 +47,7 @@ export const withoutLongNotes = async (folder: ImportFolder): Promise<ImportFold
   if (large.length === 0) return folder
   const long = await findLong(source, large)
   if (long.size === notes.length) {
-    const limits = { v0: formatStorageSize(maxNoteBytes), v1: mostNoteLines }
+    const limits = { v0: formatStorageSize(maxNoteBytes), v1: maxNoteLines }
     throw new AppError("imports.allNotesTooLong", limits)
   }
   const longNotes = skippedFiles([...long])

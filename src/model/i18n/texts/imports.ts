@@ -164,12 +164,14 @@ export const importsTexts = {
     "Some images could not be saved",
   ],
   "imports.reportNotes": [
-    "{{count}} 篇笔记，{{v0}} 个段落",
-    "{{count}} 篇筆記，{{v0}} 個段落",
-    {
-      one: "{{count}} note with {{v0}} lines",
-      other: "{{formattedCount}} notes with {{v0}} lines",
-    },
+    "{{count}} 篇笔记，{{v0}}",
+    "{{count}} 篇筆記，{{v0}}",
+    { one: "{{count}} note with {{v0}}", other: "{{formattedCount}} notes with {{v0}}" },
+  ],
+  "imports.reportLines": [
+    "{{count}} 个段落",
+    "{{count}} 個段落",
+    { one: "{{count}} line", other: "{{formattedCount}} lines" },
   ],
   "imports.reportTrashed": [
     "其中 {{count}} 篇在回收站",
