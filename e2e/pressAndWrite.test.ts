@@ -132,22 +132,29 @@ test.each(["below the line", "on the line"])(
   },
 )
 
-test("on a line that is silent the page says so, and shows what one writes meanwhile", async () => {
+test("on a line that is silent each page says so, and shows what one writes meanwhile", async () => {
   const { page, ids } = await showOnNetwork([
-    { title: "Garden" },
+    { title: "Garden", lines: ["A line", { to: "Lake" }] },
+    { title: "Lake", lines: ["Fish"] },
     { title: "Sea", lines: ["Waves"] },
   ])
   await waitUntilSaved(page)
+  const panel = page.locator("[data-panel-object]")
+  const notice = "It is being fetched and appears here by itself"
+  await page.locator("[data-wiki-link]").waitFor()
   network.stall()
+  await page.locator("[data-wiki-link]").click({ modifiers: ["Shift"] })
+  await panel.getByText(notice).waitFor({ timeout: 3000 })
   await goTo(page, `/o/${ids.Sea}`)
-  await page.getByText("It is being fetched and appears here by itself").waitFor({ timeout: 3000 })
-  await page.mouse.click(900, 650)
+  await page.locator("[data-scroll]").getByText(notice).waitFor({ timeout: 3000 })
+  await page.mouse.click(600, 650)
   await page.keyboard.type("two maps", { delay: 60 })
   const texts = page.locator(`${outline} [data-block-text]`)
   await expect.poll(() => texts.allInnerTexts()).toEqual(["two maps"])
   network.restore()
   await expect.poll(() => texts.allInnerTexts()).toEqual(["Waves", "two maps"])
-  await page.locator("[data-offline-uncached-notice]").waitFor({ state: "detached" })
+  await panel.getByText("Fish").waitFor()
+  await page.getByText(notice).waitFor({ state: "detached" })
 })
 
 test.each([

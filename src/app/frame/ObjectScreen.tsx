@@ -13,7 +13,7 @@ import {
 } from "#core/navigation/routes/router.ts"
 import { mapObjectPath } from "#core/navigation/routes/routes.ts"
 import { loadingMarks, prepareNote, rereadMarks } from "#data/bodies/bodyLoading.ts"
-import { findLivingNote } from "#data/store/refBlocks.ts"
+import { findLivingNote, longestSearchMs } from "#data/store/refBlocks.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
@@ -28,7 +28,7 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
-import { pause } from "#shared/lib/pause.ts"
+import { endsWithin } from "#shared/lib/pause.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 
 // Resolving the address
@@ -74,9 +74,6 @@ const openWhenRead = (): Promise<undefined> =>
     ),
   )
 
-/** The note of the address opens after this time, even if its block isn't found yet. */
-const longestSearchMs = 150
-
 /**
  * Loads the note, or leads to another one if the block is there now. On a dead line the search for the
  * block takes half a minute, so it goes on while the note shows.
@@ -89,10 +86,7 @@ const openWithBlock = async (place: Place) => {
     navigateToHref(note ? mapObjectPath(place.pathname, () => note) : toJournal(objectId), true)
   }
   const search = findLivingNote(placeNamedBy(place.params))
-  const isFound = await Promise.race([
-    search.then(() => true),
-    pause(longestSearchMs).then(() => false),
-  ])
+  const isFound = await endsWithin(search, longestSearchMs)
   const isThere = livingNote(outlineStore.getState(), { objectId }) === objectId
   const note = isFound || !isThere ? await search : objectId
   if (!isWanted()) return undefined

@@ -9,6 +9,7 @@ import type { OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setTree, showInMain } from "#model/store/outlineStore.ts"
 import { createStateStore, onceState, type StateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { endsWithin } from "#shared/lib/pause.ts"
 import { createQueue } from "#shared/lib/queue.ts"
 import { reporter } from "#shared/lib/reporter.ts"
 import { loadSpaceId, syncedSpaceId } from "../objects/datedLookup.ts"
@@ -251,26 +252,29 @@ const writePartLater = (objectId: string, part: ObjectPart, tree: BlockTree) =>
  */
 const OPEN_SWAP_MS = 150
 
-/** Shows the note in the main pane; resolves when its text is loaded. */
+/** Shows the note; resolves when its text is loaded. */
 type ShowNote = () => Promise<void>
 
 /**
  * Waits until the note is loaded, but no longer than the previous note may stay on screen. A loaded
  * note needs no wait.
  */
-export const prepareNote = (objectId: string): ShowNote | Promise<ShowNote> => {
+export const prepareNote = (
+  objectId: string,
+  showPage = () => showInMain(objectId),
+): ShowNote | Promise<ShowNote> => {
   const load = reporter.timed("open note", "ui.load", () => loadBody(objectId))
   const show = async () => {
-    if (isLoaded(objectId)) return showInMain(objectId)
+    if (isLoaded(objectId)) return showPage()
     setBodyMark(loadingMarks, objectId, true)
     try {
-      showInMain(objectId)
+      showPage()
       await load
     } finally {
       setBodyMark(loadingMarks, objectId, false)
     }
   }
-  return isLoaded(objectId) ? show : endsOrIsLate(load).then(() => show)
+  return isLoaded(objectId) ? show : endsWithin(load, OPEN_SWAP_MS).then(() => show)
 }
 
 export const openNote = async (
@@ -280,12 +284,6 @@ export const openNote = async (
   const show = await prepareNote(objectId)
   if (isWanted()) await show()
 }
-
-const endsOrIsLate = (load: Promise<void>): Promise<void> =>
-  new Promise((resolve, reject) => {
-    const timer = setTimeout(resolve, OPEN_SWAP_MS)
-    load.then(resolve, reject).finally(() => clearTimeout(timer))
-  })
 
 // Loading states for the screens
 
@@ -301,7 +299,7 @@ const createMarks = (): BodyMarks => createStateStore<MarkedBodies>({ ids: new S
 /** Bodies that show a placeholder until they are read again. */
 export const rereadMarks = createMarks()
 
-/** Notes that the main pane shows while their body loads. */
+/** Notes whose page is shown while their body loads. */
 export const loadingMarks = createMarks()
 
 /** Notes whose text, or a part of it, still has to come from the server after a while. */

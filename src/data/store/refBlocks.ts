@@ -3,6 +3,7 @@
 import { type BlockRow, blockFromRow } from "#exchange/rowMappers.ts"
 import { livingNote, type NamedPlace, type ReferencedBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setRefBlocks } from "#model/store/outlineStore.ts"
+import { endsWithin } from "#shared/lib/pause.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { bodyStreamHasSynced } from "../bodies/bodySubscriptions.ts"
 import { isUnconfirmedNote } from "../sync/syncDatabase.ts"
@@ -32,18 +33,27 @@ export const loadRefBlocks = async (blockIds: Iterable<string>): Promise<void> =
   await Promise.all(asked.map(id => loading.get(id)))
 }
 
-/** As `livingNote`, but also looks in the database and asks the server. */
+/** For this long a link waits for its line. Then the note opens, even if the line is still to come. */
+export const longestSearchMs = 150
+
+/**
+ * As `livingNote`, but also looks in the database and asks the server. If nothing but the block is
+ * given, a reference to it soon names the note, and its page says what is still on its way here.
+ */
 export const findLivingNote = async ({
   objectId,
   blockId,
 }: NamedPlace): Promise<string | undefined> => {
   const find = (place: NamedPlace) => livingNote(outlineStore.getState(), place)
-  if (blockId && !find({ blockId })) {
-    await loadRefBlocks([blockId])
-    // If the note that holds the block is still on its way here, its page says so.
-    return find({ blockId }) ?? find({ objectId: awaited.get(blockId) }) ?? find({ objectId })
+  if (!blockId || find({ blockId })) return find({ objectId, blockId })
+  const search = loadRefBlocks([blockId])
+  if (!objectId && !(await endsWithin(search, longestSearchMs))) {
+    const [place] = await placesOfBlocks([blockId])
+    const note = find({ objectId: place?.objectId })
+    if (note) return note
   }
-  return find({ objectId, blockId })
+  await search
+  return find({ blockId }) ?? find({ objectId: awaited.get(blockId) }) ?? find({ objectId })
 }
 
 /** Loads a block for a view. If it can't be loaded, the view stays as it is. */

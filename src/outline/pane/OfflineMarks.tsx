@@ -1,5 +1,5 @@
 /** Tell of notes whose text isn't on this device. */
-import { CloudOff } from "lucide-react"
+import { CloudDownload, CloudOff } from "lucide-react"
 import { useEffect } from "react"
 import { missingMarks, rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { isUncachedWhileOffline, offlineStore, watchOffline } from "#data/bodies/offlineBodies.ts"
@@ -32,27 +32,32 @@ export const OfflineUncachedMark = ({ objectId, className }: OfflineMarkProps) =
   )
 }
 
+const useIsOffline = () => {
+  useEffect(watchOffline, [])
+  return useStateStore(offlineStore, ({ offline }) => offline)
+}
+
 /** Says why a shown note has no text, or lacks a part of it; null if it has all of it. */
 export const useMissingText = (objectId: string): string | null => {
   useLanguage()
-  useEffect(watchOffline, [])
+  const isOffline = useIsOffline()
   const isMissing = useStateStore(missingMarks, ({ ids }) => ids.has(objectId))
-  const isOffline = useStateStore(offlineStore, ({ offline }) => offline)
   if (!isMissing) return null
   return translate(isOffline ? "offlineLimits.uncachedNotice" : "errors.bodyNotCached")
 }
 
 /** A notice above the note, which stays until its text is there. */
-export const OfflineUncachedNotice = ({ objectId }: OfflineMarkProps) => {
+export const OfflineUncachedNotice = ({ objectId, className }: OfflineMarkProps) => {
   const missing = useMissingText(objectId)
+  const Icon = useIsOffline() ? CloudOff : CloudDownload
   if (!missing) return null
   return (
     <p
       role="status"
       data-offline-uncached-notice=""
-      className="mb-2 flex gap-2 text-muted-foreground text-sm"
+      className={classNames("mb-2 flex gap-2 text-muted-foreground text-sm", className)}
     >
-      <CloudOff aria-hidden className="mt-0.5" />
+      <Icon aria-hidden className="mt-0.5" />
       {missing}
     </p>
   )

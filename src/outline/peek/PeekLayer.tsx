@@ -17,6 +17,7 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { knownBlock, livingNote, partOfBlock } from "#model/store/outlineState.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { OfflineUncachedNotice } from "../pane/OfflineMarks.tsx"
@@ -68,7 +69,8 @@ const PeekBody = ({ pane, objectId, block }: PeekBodyProps) => {
   })
   return (
     <>
-      <OfflineUncachedNotice objectId={objectId} />
+      <OfflineUncachedNotice objectId={objectId} className="px-4" />
+      {!isLoaded && <SkeletonLines label={translate("cloud.loadingBody")} className="px-4 py-1" />}
       {part && <OutlinePane nested pane={pane} objectId={objectId} scope={block} part={part} />}
       {isEmpty && <Note text={translate("embed.emptyBody")} />}
       {!part && isLoaded && !isAwaited && <Note text={translate("refs.referencedBlockDeleted")} />}

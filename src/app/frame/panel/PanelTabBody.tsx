@@ -7,14 +7,16 @@ import {
   updatePanelTab,
 } from "#core/navigation/tabs/panel.ts"
 import { keepScrollPosition } from "#core/navigation/tabs/scrollPositions.ts"
-import { loadBody } from "#data/bodies/bodyLoading.ts"
-import { findLivingNote } from "#data/store/refBlocks.ts"
+import { prepareNote, rereadMarks } from "#data/bodies/bodyLoading.ts"
+import { findLivingNote, longestSearchMs } from "#data/store/refBlocks.ts"
 import { normalizePart, type ObjectPart, treeKey } from "#model/blocks/block.ts"
+import { partOfBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setPane } from "#model/store/outlineStore.ts"
-import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
+import { endsWithin } from "#shared/lib/pause.ts"
 
 const partOf = (part: ObjectPart) => (part === "notes" ? {} : { part })
 
@@ -33,6 +35,11 @@ const settleZoom = (tab: PanelTabRecord): void => {
   }
 }
 
+interface PreparedTab extends Pick<PanelTabRecord, "objectId" | "blockId"> {
+  /** Whether the block can still turn out to be in another note. */
+  readonly isSearching: boolean
+}
+
 interface PanelTabBodyProps {
   readonly tab: PanelTabRecord
   readonly scroller: RefObject<HTMLElement | null>
@@ -42,9 +49,7 @@ interface PanelTabBodyProps {
 export const PanelTabBody = ({ tab, scroller }: PanelTabBodyProps) => {
   const { id: tabId, objectId, blockId, scope } = tab
   const pane = panelPaneKey(tabId)
-  const [prepared, setPrepared] = useState<Pick<PanelTabRecord, "objectId" | "blockId"> | null>(
-    null,
-  )
+  const [prepared, setPrepared] = useState<PreparedTab | null>(null)
   const isThere = useOutlineStore(({ objects }) => objects.has(objectId))
   const isLoaded = useOutlineStore(({ trees }) => trees.has(objectId))
   const trees = useOutlineStore(state => state.trees)
@@ -55,14 +60,18 @@ export const PanelTabBody = ({ tab, scroller }: PanelTabBodyProps) => {
     if (!isThere) return
     let isWanted = true
     const prepare = async () => {
-      const note = await findLivingNote({ objectId, blockId: blockId ?? scope })
+      let isSearching = true
+      const search = findLivingNote({ objectId, blockId: blockId ?? scope }).then(note => {
+        isSearching = false
+        const isElsewhere = note !== undefined && note !== objectId
+        if (isWanted && isElsewhere) movePanelTab(tabId, note)
+        if (isWanted) setPrepared(last => last && { ...last, isSearching })
+      })
+      await endsWithin(search, longestSearchMs)
       if (!isWanted) return
-      if (note && note !== objectId) {
-        movePanelTab(tabId, note)
-        return
-      }
-      await loadBody(objectId)
-      if (isWanted) setPrepared({ objectId, blockId })
+      const showPage = () => setPrepared({ objectId, blockId, isSearching })
+      const show = await prepareNote(objectId, showPage)
+      if (isWanted) await show()
     }
     // If the note can't be loaded, the tab stays empty and can be opened again.
     prepare().catch(() => {})
@@ -83,28 +92,41 @@ export const PanelTabBody = ({ tab, scroller }: PanelTabBodyProps) => {
 
   // The tab forgets its block once that has been shown.
   const isPrepared = prepared?.objectId === objectId && (!blockId || prepared.blockId === blockId)
-  const isReady = isLoaded && shown?.objectId === objectId && isPrepared
+  const isShown = shown?.objectId === objectId && isPrepared
+  const isReady = isLoaded && isShown
+  const isTextAwaited = useStateStore(rereadMarks, ({ ids }) => ids.has(objectId))
+  const isBlockHere = (id: string | null | undefined) => partOfBlock(trees, objectId, id) !== null
+  const block = blockId ?? shown?.scope
+  const isBlockComing =
+    Boolean(block) && !isBlockHere(block) && (isTextAwaited || prepared?.isSearching)
 
   useLayoutEffect(() => {
     if (!isReady || !scroller.current) return
     return keepScrollPosition(scroller.current, panelTabPositionKey(tab))
   }, [isReady, scroller, tab])
   useLayoutEffect(() => {
-    if (!isReady) return
+    if (!isReady || isBlockComing) return
     if (!blockId) {
       settleZoom(tab)
       return
     }
-    setPane(pane, { objectId, scope: null })
-    revealBlockInPane(blockId, pane)
+    // If the block comes after its note, the user may be writing there already.
+    if (outlineStore.getState().editing?.pane !== pane) {
+      setPane(pane, { objectId, scope: null })
+      revealBlockInPane(blockId, pane)
+    }
     updatePanelTab(tabId, { blockId: undefined, scope: null })
-  }, [isReady, tab, shown, trees])
+  }, [isReady, isBlockComing, tab, shown, trees])
 
   const tracking = usePaneFocusTracking(objectId, isReady, pane, true)
-  if (!isReady) return null
+  if (!isShown) return null
   return (
     <div data-panel-object={objectId} {...tracking}>
-      <ObjectPage pane={pane} objectId={objectId} zoom={shown.scope} />
+      <ObjectPage
+        pane={pane}
+        objectId={objectId}
+        zoom={isBlockHere(shown.scope) ? shown.scope : null}
+      />
     </div>
   )
 }

@@ -122,7 +122,7 @@ const ObjectEmbedExpanded = ({ object, blockId }: ObjectEmbedExpandedProps) => {
         onFocus={() => setWhole(true)}
       >
         <div ref={content}>
-          <OfflineUncachedNotice objectId={id} />
+          <OfflineUncachedNotice objectId={id} className="px-4" />
           <NestedPane pane={embedPaneKey(pane, blockId)} objectId={id} nested />
           {state === "loading" && (
             <SkeletonLines label={translate("cloud.loadingBody")} className="px-4 py-1" />
