@@ -680,6 +680,22 @@ test("others get their answers while a hostile note is read", async () => {
   expect(Math.max(...delays)).toBeLessThan((performance.now() - begin) / 3)
 })
 
+test("a note that is nested without end comes as text, and those beside it come, too", async () => {
+  const ann = await createAccount(server, "nested")
+  const items = Array.from({ length: 300 }, (_, level) => `${"  ".repeat(level)}- level ${level}`)
+  const vault = await folderOf("obsidian", {
+    "elements.md": `${"<div>".repeat(20_000)}inside`,
+    "items.md": items.join("\n"),
+    "fine.md": "all well",
+  })
+  const { report } = await importAll(ann, "obsidian", vault)
+  expect(report.problems).toEqual([])
+  const bodies = Object.fromEntries(notesOf(ann).map(({ id, title }) => [title, bodyOf(id)]))
+  expect(bodies.fine).toEqual(["text all well"])
+  expect(bodies.elements).toEqual([expect.stringMatching(/^text (?:<div>)+inside$/)])
+  expect(bodies.items).toHaveLength(300)
+})
+
 test("an outliner's graph keeps its tasks and references to blocks", async () => {
   const ann = await createAccount(server, "graph")
   const id = "65a1f0aa-1111-4222-8333-444455556666"

@@ -15,6 +15,7 @@ import { normalizeHttpUrl } from "#model/links/httpUrl.ts"
 import { minDisplayWidth } from "#model/links/mediaFiles.ts"
 import { isPicturePath } from "../importSources.ts"
 import { anchorOf } from "../markdown/anchors.ts"
+import { deepestLevel } from "../markdown/blockSpecReader.ts"
 import { isFileName, resolveLinkTitles } from "../markdown/linkTitles.ts"
 import { withMarks } from "../markdown/markRuns.ts"
 import { specCells } from "../markdown/specParts.ts"
@@ -238,9 +239,28 @@ export interface NoteOptions {
   readonly markup: NoteMarkup
 }
 
+/** Children below the deepest level become siblings. */
+const withinLevels = (blocks: readonly HtmlBlock[], level = 1): HtmlBlock[] =>
+  blocks.flatMap(({ children = [], ...block }) => {
+    const below = withinLevels(children, level + 1)
+    if (below.length === 0) return [block]
+    return level < deepestLevel ? [{ ...block, children: below }] : [block, ...below]
+  })
+
+const readText = (body: string, links: NoteLinks, options: NoteOptions): HtmlBlock[] => {
+  try {
+    const html = markdownToHtml(body, options.markup)
+    return withinLevels(htmlToBlocks(html, htmlLinks(links), options))
+  } catch (error) {
+    if (!(error instanceof RangeError)) throw error
+    // The text is nested so deeply that reading it has filled the stack. It comes as it is written.
+    const lines = body.split("\n").map(line => line.trim())
+    return lines.filter(Boolean).map(line => ({ content: textToContent(line) }))
+  }
+}
+
 export const noteBlocks = (body: string, links: NoteLinks, options: NoteOptions): BlockSpec[] => {
-  const html = markdownToHtml(body, options.markup)
-  const read = htmlToBlocks(html, htmlLinks(links), options)
+  const read = readText(body, links, options)
   const blocks = linkAnchors(
     read.map(block => finishBlock(block, links)),
     links,
