@@ -33,11 +33,11 @@ export const nextTurn = (owner = ""): Promise<void> =>
 const longestStretchMs = 10
 
 /** Returns a function to await now and then in long work. It takes a break if the last one is long ago. */
-export const createBreaks = (): (() => Promise<void>) => {
+export const createBreaks = (owner?: string): (() => Promise<void>) => {
   let since = performance.now()
   return async () => {
     if (performance.now() - since < longestStretchMs) return
-    await nextTurn()
+    await nextTurn(owner)
     since = performance.now()
   }
 }

@@ -198,6 +198,8 @@ const compression = {
   serverNoContextTakeover: true,
   clientNoContextTakeover: true,
   zlibDeflateOptions: { level: 1 },
+  // As many as Node has threads for. What more are done at the same moment would hold up other requests.
+  concurrencyLimit: 4,
 }
 
 /**

@@ -5,6 +5,7 @@ import { deserialize } from "bson"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createRandom } from "../../harness/random.ts"
 import { createAccount } from "../accounts/accounts.ts"
+import { nextTurn } from "../fairness/fairShares.ts"
 import { openStore, type Store } from "../store/openStore.ts"
 import { createSyncService, type SyncService } from "./syncService.ts"
 
@@ -177,6 +178,28 @@ test("a device resumes where it was, and loses what was deleted meanwhile", asyn
   await second.until("checkpoint_complete")
   expect(device.titles()).toEqual(["Home", "a", "b", "d"])
   await second.close()
+})
+
+test("what is written while a stream looks up thousands of notes arrives, too", async () => {
+  writeObject("a")
+  const device = createDevice()
+  const stream = device.connect(["a", ...Array.from({ length: 4000 }, (_, index) => `${index}`)])
+  let isLookedUp = false
+  const checkpoint = stream.next().then(() => {
+    isLookedUp = true
+  })
+  let written = 0
+  while (!isLookedUp) {
+    writeBlock(`line ${written++}`, "a")
+    await nextTurn("Ben")
+  }
+  await checkpoint
+  await stream.until("checkpoint_complete")
+  if (!device.rows().has(`blocks/line ${written - 1}`)) await stream.until("checkpoint_complete")
+  expect([...device.rows().keys()].filter(key => key.startsWith("blocks/line"))).toHaveLength(
+    written,
+  )
+  await stream.close()
 })
 
 test("a row of any length arrives, and one that can't be read holds up no others", async () => {

@@ -1,7 +1,7 @@
 import { serialize } from "bson"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { measureJson, nextTurn } from "../fairness/fairShares.ts"
+import { createBreaks, measureJson, nextTurn } from "../fairness/fairShares.ts"
 import { whenConsistent } from "../fairness/groupCommit.ts"
 import { failure } from "../http/reply.ts"
 import { bodyBucket, globalBucket, spaceBucket, userBucket } from "../store/buckets.ts"
@@ -260,9 +260,15 @@ export async function* syncLines(
   )
 
   try {
-    // A device must not see half of a merge or a paste.
+    const takeBreak = createBreaks(userId)
+    for (const bucket of followed.values()) {
+      bucket.state = readState(bucket)
+      await takeBreak()
+    }
+    // A device must not see half of a merge or a paste. Whatever has changed meanwhile is read again.
     await whenConsistent(store, userId)
-    for (const bucket of followed.values()) bucket.state = readState(bucket)
+    for (const bucket of changed) bucket.state = readState(bucket)
+    changed.clear()
     let lastOp = ops.lastOp()
     yield line({
       checkpoint: {
