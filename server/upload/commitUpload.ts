@@ -1,6 +1,6 @@
 import { recordOf, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import type { SyncedTable } from "#exchange/syncedTables.ts"
-import { isOnlyMoved } from "#model/titles/titlePaths.ts"
+import { isSameLeaf } from "#model/titles/titlePaths.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import {
   type HistoryEntry,
@@ -69,10 +69,13 @@ const withoutLayout = (row: Row | null | undefined): string => {
 const isShownOtherwise = (change: RowChange): boolean =>
   onlyProperties(change) && sameStored(withoutLayout(change.before), withoutLayout(change.after))
 
-const isMovedWithTitle = ({ before, after }: RowChange): boolean =>
+/** Whether the note has only moved: below another title, to the trash or back. */
+const isMoved = ({ before, after }: RowChange): boolean =>
   before !== undefined &&
-  isOnlyMoved(String(before.title), String(after.title)) &&
-  Object.keys(after).every(column => column === "title" || after[column] === before[column])
+  isSameLeaf(String(before.title), String(after.title)) &&
+  Object.keys(after).every(
+    column => column === "title" || column === "deleted_at" || after[column] === before[column],
+  )
 
 const historyOf = (
   table: "objects" | "blocks",
@@ -195,7 +198,7 @@ export function* commitUpload(upload: Upload): Steps<void> {
 
   const writeObject = (change: RowChange): Row => {
     const { before, after, author } = change
-    const isSeenOnly = isRelinked(change) || isShownOtherwise(change) || isMovedWithTitle(change)
+    const isSeenOnly = isRelinked(change) || isShownOtherwise(change) || isMoved(change)
     const isEdit = author === "user" && !quiet && !isSeenOnly
     const row = stamp(after, isEdit || touched.has(after.id))
     store.writeRow("objects", row)

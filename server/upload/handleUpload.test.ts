@@ -850,12 +850,16 @@ test("choosing the layout of a note leaves it as old as it was", () => {
   expect(read("objects", "other")!.updated_at! > updated_at!).toBe(true)
 })
 
-test("a note that moves with the title above it stays as old as it was", () => {
+test("a note that moves with the title above it, or to the trash and back, stays as old as it was", () => {
   a.update("objects", "other", { title: "Places/Rome" }).sync()
   const { updated_at } = read("objects", "other")!
   while (new Date().toISOString() <= String(updated_at)) {}
   a.update("objects", "other", { title: "Cities/Rome" }).sync()
   expect(read("objects", "other")).toMatchObject({ title: "Cities/Rome", updated_at })
+  const deleted_at = new Date().toISOString()
+  a.update("objects", "other", { deleted_at }).sync()
+  a.update("objects", "other", { deleted_at: null }).sync()
+  expect(read("objects", "other")).toMatchObject({ deleted_at: null, updated_at })
   a.update("objects", "other", { title: "Cities/Roma" }).sync()
   expect(read("objects", "other")!.updated_at! > updated_at!).toBe(true)
 })

@@ -10,7 +10,7 @@ import { isTask, isTaskClosed, stampCompletion } from "#model/tasks/taskModel.ts
 import { aliasesOf, isTag } from "#model/titles/objectNames.ts"
 import type { TitleConflict } from "#model/titles/titleConflicts.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
-import { isOnlyMoved } from "#model/titles/titlePaths.ts"
+import { isSameLeaf } from "#model/titles/titlePaths.ts"
 import { objectsUnderTitle, renamedDescendants } from "#model/titles/titleTree.ts"
 import { parseDatabaseDefinition } from "#model/views/viewDefinitions.ts"
 import { offerUndo } from "../undo/undoToasts.ts"
@@ -98,7 +98,7 @@ const patchedObject = (before: ObjectRecord, patch: ObjectPatch): ObjectRecord =
     patch.title === undefined ? merged : withoutAlias(merged, title),
   )
   const isTaskEdit = objectClassId === classIds.task && patch.properties !== undefined
-  const isMove = Object.keys(patch).join() === "title" && isOnlyMoved(before.title, title)
+  const isMove = Object.keys(patch).join() === "title" && isSameLeaf(before.title, title)
   return {
     ...before,
     title,

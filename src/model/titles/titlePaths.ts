@@ -60,11 +60,11 @@ export const splitTitleParent = (title: string): { parent: string; leaf: string 
 }
 
 /**
- * Whether a title has only got another path above it, as "Places/Rome" that became "Cities/Rome". Nobody has
- * worked on such a note.
+ * Whether two titles differ at most in the path above them, as "Places/Rome" and "Cities/Rome". Nobody has
+ * worked on a note that only moved.
  */
-export const isOnlyMoved = (from: string, to: string): boolean =>
-  from !== to && splitTitleParent(from).leaf === splitTitleParent(to).leaf
+export const isSameLeaf = (from: string, to: string): boolean =>
+  splitTitleParent(from).leaf === splitTitleParent(to).leaf
 
 /** After a web address a blank keeps the slash from becoming part of it. */
 const appendSegment = (path: string, segment: string): string =>
