@@ -194,8 +194,8 @@ const Content = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean })
         {!iconOnly && <RecentSection />}
       </div>
       <div className="relative mt-1 flex flex-col short:sticky short:-bottom-2 short:mt-auto short:-mb-2 short:bg-sidebar short:pb-2">
-        {/* It comes after the start, and must not move the rest. */}
-        <div className="absolute inset-x-0 bottom-full bg-sidebar">
+        {/* It comes after the start, and must not move the rest. The rows above fade out towards it. */}
+        <div className="absolute inset-x-0 bottom-full bg-sidebar before:pointer-events-none before:absolute before:inset-x-0 before:bottom-full before:h-4 before:bg-linear-to-t before:from-sidebar">
           <WhatsNew />
         </div>
         <SidebarUserMenu iconOnly={iconOnly} />
