@@ -52,6 +52,20 @@ test("the account outlives a lost connection for 30 days, and not a 401", async 
   expect([currentAccount(), cachedAccount(now)]).toEqual([null, null])
 })
 
+test("who has waited for the page on a slow line doesn't wait as long for the account", async () => {
+  serverAnswers(200, me)
+  await fetchAccount()
+  const silent = (_url: unknown, { signal }: RequestInit) =>
+    new Promise((_, reject) => signal!.addEventListener("abort", () => reject(signal!.reason)))
+  vi.stubGlobal("fetch", silent)
+  const page = { requestStart: 10, responseStart: 4015 } as PerformanceNavigationTiming
+  vi.spyOn(performance, "getEntriesByType").mockReturnValue([page])
+  const start = Date.now()
+  await expect(fetchAccount()).rejects.toThrow()
+  expect(Date.now() - start).toBeLessThan(3000)
+  vi.restoreAllMocks()
+})
+
 test("an old cache without a date counts from now on", () => {
   localStorage.setItem("plenk-os:last-me", JSON.stringify(me))
   expect(cachedAccount(1000)).toEqual(me)

@@ -2,6 +2,7 @@ import { dayMs } from "#model/dates/dayMath.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { navigationTimeoutMs } from "#shared/lib/pwa/requestRules.ts"
 import { apiFetch, setRequestAccount } from "../api/apiClient.ts"
 import { storedText } from "../prefs/localValues.ts"
 import { lastAccount } from "./lastAccount.ts"
@@ -56,15 +57,26 @@ const hasUserId = (value: unknown): boolean =>
 const requestTimeoutMs = 15_000
 
 /** A user whose notes may be opened without asking the server doesn't wait long for its answer. */
-const knownAccountTimeoutMs = 4000
+const knownAccountTimeoutMs = { normal: 4000, onSlowLine: 500 }
+
+/** Whether the user has already waited for the page, until it came from the device. */
+const isLineSlow = (): boolean => {
+  const [page] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[]
+  return page !== undefined && page.responseStart - page.requestStart >= navigationTimeoutMs
+}
+
+const accountTimeout = (): number => {
+  const isKnown = cachedAccountCheck(lastAccount.read(), Date.now()).kind === "trusted"
+  if (!isKnown) return requestTimeoutMs
+  return isLineSlow() ? knownAccountTimeoutMs.onSlowLine : knownAccountTimeoutMs.normal
+}
 
 export const requestAccount = (timeoutMs = requestTimeoutMs): Promise<Response> =>
   apiFetch("/api/auth/me", { credentials: "same-origin" }, { timeoutMs })
 
 /** Null when nobody is signed in; fails when the server gives no clear answer. */
 export const fetchAccount = async (): Promise<AccountRecord | null> => {
-  const isKnown = cachedAccountCheck(lastAccount.read(), Date.now()).kind === "trusted"
-  const response = await requestAccount(isKnown ? knownAccountTimeoutMs : requestTimeoutMs)
+  const response = await requestAccount(accountTimeout())
   if (response.status === 401) {
     setCurrentAccount(null)
     lastAccount.remove()
