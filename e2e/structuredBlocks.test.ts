@@ -3,10 +3,12 @@ import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import {
   collectErrors,
+  goTo,
   openApp,
   outline,
   reloadReady,
   type TestApp,
+  titleField,
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
@@ -107,6 +109,18 @@ test("what one types while new tabs still load is in them", async () => {
   letThrough()
   const inTab = page.locator("[data-tab-content] [data-block-text]")
   await expect.poll(() => inTab.allInnerTexts()).toEqual(["in the first"])
+})
+
+test("a tab has the name that somebody was still typing when they left the note", async () => {
+  const { page, ids } = await showNotes([{ title: "Plan" }, { title: "Garden" }])
+  await writeLine(page, "")
+  await insert(page, "tabs")
+  await page.getByRole("tab", { name: "Tab 2" }).dblclick()
+  await page.keyboard.type("Later")
+  await goTo(page, `/o/${ids.Garden}`)
+  await expect.poll(() => titleField(page).inputValue()).toBe("Garden")
+  await page.goBack()
+  await page.getByRole("tab", { name: "Later" }).waitFor()
 })
 
 test("lines around and under tabs go into the open one, whatever is known of their folds", async () => {

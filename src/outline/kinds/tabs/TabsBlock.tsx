@@ -329,7 +329,8 @@ const NameField = ({ id, title, onEnd }: NameFieldProps) => {
       className="tabs-name"
       inputClassName="field h-full"
       onCommit={name => {
-        dispatch({ type: "renameTab", id, name }, undefined, pane)
+        // The pane can show another note by now.
+        dispatch({ type: "renameTab", id, name }, undefined, parseTreeKey(key))
         return true
       }}
       onEnter={() => writeInTab(id, pane, key)}
