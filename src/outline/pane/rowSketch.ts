@@ -21,8 +21,11 @@ const textWidth = (text: string): number => {
   return width
 }
 
+/** On a phone: the margins of the page, and the bullet. */
+const besideText = 57
+
 /** The width of a column of text on this screen, in pixels. */
-export const columnWidth = (): number => Math.min(window.innerWidth - 40, 738)
+export const columnWidth = (): number => Math.min(window.innerWidth - besideText, 738)
 
 const guessRows = (tree: BlockTree, part: ObjectPart, ids: readonly string[]): RowSketch => {
   const titleOf = (id: string) => outlineStore.getState().objects.get(id)?.title
