@@ -78,6 +78,15 @@ test("one goes on writing behind a pasted table", async () => {
   await expect.poll(() => storedLines(ids.Note!)).toEqual(["one", "two", "a?b?c?d", "done"])
 })
 
+test("a sentence behind an @ stays when its note is left with the list of notes open", async () => {
+  const { page, ids } = await showNotes([{ title: "Note" }, { title: "Other", lines: ["one"] }])
+  await writeLine(page, "Post by @press yesterday")
+  await page.locator("[data-format-toolbar=mention]").waitFor()
+  await goTo(page, `/o/${ids.Other}`)
+  await page.locator(outline).getByText("one").waitFor()
+  await expect.poll(() => storedLines(ids.Note!)).toContain("Post by @press yesterday")
+})
+
 test("a press anywhere below a short text goes on with it", async () => {
   const note = { title: "Note", properties: { layout: "document" }, lines: ["one"] }
   const { page, ids } = await showNotes([note])

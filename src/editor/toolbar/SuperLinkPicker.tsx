@@ -10,6 +10,7 @@ import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
+import { useFieldEnd } from "#shared/controls/keptFields.ts"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
 import { insertObjectLink, type LinkedObject, withCreatedFlag } from "../menus/linkInsertion.ts"
@@ -25,6 +26,7 @@ import {
   isBehindWord,
   isMailAddress,
   keepTyped,
+  keepTypedInNote,
   removeAtSign,
   replacesAtSign,
   type SelectionLink,
@@ -108,6 +110,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     const leave = () => snapshot?.insert && keepTyped(view, typed.current)
     return onOutsidePress(leave, { inside: target => isInside(target, ["formatToolbar"]) })
   }, [view, snapshot])
+  useFieldEnd({ leave: () => snapshot && keepTypedInNote(snapshot, typed.current) })
 
   const notice = noticeOf(snapshot)
   const isBlocked = notice?.kind === "blocked"

@@ -5,7 +5,13 @@ import type { EditorView } from "prosemirror-view"
 import { splitMath } from "#exchange/markdown/formulas.ts"
 import { linkHref } from "#exchange/markdown/linkRuns.ts"
 import { findLinks } from "#exchange/markdown/textScanners.ts"
-import { linkLabel } from "#model/content/contentText.ts"
+import {
+  contentLength,
+  joinContent,
+  linkLabel,
+  sliceContent,
+  textToContent,
+} from "#model/content/contentText.ts"
 import type {
   InlineContent,
   InlineMark,
@@ -16,8 +22,8 @@ import type {
 import { isOfferedAsLink } from "#model/objects/builtinClasses.ts"
 import { type Objects, objectsThat } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { resolvePane } from "#model/store/outlineState.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { findBlock, resolvePane } from "#model/store/outlineState.ts"
+import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
@@ -25,7 +31,7 @@ import { sameValue } from "#shared/lib/sameValue.ts"
 import { blockRefText, objectTitleOrMissing } from "../content/linkLooks.ts"
 import { isNameTaken, newObjectRows } from "../menus/objectSuggestions.ts"
 import type { SuggestItem, SuggestItemOf } from "../menus/suggestState.ts"
-import { holdsCode } from "../surface/editorText.ts"
+import { holdsCode, textStart } from "../surface/editorText.ts"
 import { linkAddressAtCaret } from "../surface/inputRules.ts"
 import {
   closeFormatToolbar,
@@ -147,6 +153,23 @@ export const keepTyped = (view: EditorView, typed: string): void => {
   const blanks = typed.slice(text.length)
   if (blanks) linkAddressAtCaret(change).insertText(blanks)
   view.dispatch(change.scrollIntoView())
+}
+
+/**
+ * Writes the text behind the "@" when the list ends with its page. If the line is another one by now, the
+ * text has found its place.
+ */
+export const keepTypedInNote = (snapshot: SuperLinkSnapshot, typed: string): void => {
+  const { block, editing, insert, to } = snapshot
+  const found = findBlock(outlineStore.getState().trees, block.id)
+  if (!insert || editing.cell || !typed.trim() || found?.block !== block) return
+  const at = to - textStart
+  const content = joinContent(
+    sliceContent(block.content, 0, at),
+    textToContent(typed),
+    sliceContent(block.content, at, contentLength(block.content)),
+  )
+  dispatch({ type: "setContent", id: block.id, content }, undefined, found)
 }
 
 /** Closes the list and deletes the "@". */
