@@ -55,9 +55,12 @@ export interface SourceContent {
   readonly readDay: ReadDay
 }
 
+/** The most values in the settings of an application, and in the list of a package's files. */
+const mostSettings = 1_000_000
+
 const readJson = async (file: PackageFile | undefined): Promise<Record<string, unknown>> => {
   if (!file || file.size > maxManifestBytes) return {}
-  const manifest = parsePackedJson(decodeNote(await file.read()))
+  const manifest = parsePackedJson(decodeNote(await file.read()), mostSettings)
   return isRecord(manifest) ? manifest : {}
 }
 

@@ -184,9 +184,7 @@ const mostValues = 8_000_000
 const deepest = 1010
 
 /** Parses a JSON text. Null if it isn't JSON, or so large that the server could run out of memory. */
-export const parsePackedJson = (text: string): unknown => {
+export const parsePackedJson = (text: string, most = mostValues): unknown => {
   const isSmall = text.length <= deepest
-  return isSmall || measureJson(mostValues, deepest).add(Buffer.from(text))
-    ? parseJsonText(text)
-    : null
+  return isSmall || measureJson(most, deepest).add(Buffer.from(text)) ? parseJsonText(text) : null
 }
