@@ -92,18 +92,36 @@ test("a body that isn't here yet shows an empty line, and then itself", async ()
   expect(isTold(b, note)).toBe(false)
 })
 
-test("on a silent line the page soon says that the text is missing, until it comes", async () => {
+test("on a silent line an empty line soon stands in for the text, and the page says so until it comes", async () => {
   const { b, note } = await openPair()
   b.network.stall()
   const opening = b.data.openNote(note)
   await pause(1000)
   expect(isTold(b, note)).toBe(false)
-  await waitUntil(() => isTold(b, note), "the notice")
-  expect(stateOf(b).trees.has(note)).toBe(false)
-  b.network.restore()
   await opening
+  expect(linesOf(b, note)).toEqual([""])
+  expect(isTold(b, note)).toBe(true)
+  b.network.restore()
   await shows(b, note, "one", "two")
-  expect(isTold(b, note)).toBe(false)
+  await waitUntil(() => !isTold(b, note), "the notice to go")
+})
+
+test("of an own note without text nothing is said to be missing, also after a reload", async () => {
+  const client = await openDevice()
+  client.network.cut()
+  const note = await createNote(client, "Plan")
+  const free = holdUpload()
+  const next = await reopen(client)
+  next.network.stall()
+  const told: string[] = []
+  next.data.missingMarks.subscribe(() => {
+    told.push(...next.data.missingMarks.getState().ids)
+  })
+  await next.data.openNote(note)
+  expect(linesOf(next, note)).toEqual([""])
+  expect(told).toEqual([])
+  free()
+  next.network.restore()
 })
 
 test("a text comes before the uploads of this device, and later changes of it come after", async () => {

@@ -80,24 +80,6 @@ const placeholderBody = (): BlockTree => {
   return { ...tree, blocks: tree.blocks.set(block!.id, { ...block!, sortKey: keyOfMoment(now) }) }
 }
 
-/** Most texts are here within this time. Of later ones the page says that they are still missing. */
-const patienceMs = 1500
-
-const lateTimers = new Map<string, ReturnType<typeof setTimeout>>()
-
-/** Called when somebody begins to wait for text that has to come from the server. */
-const awaitText = (objectId: string): void => {
-  if (lateTimers.has(objectId)) return
-  const timer = setTimeout(() => setBodyMark(missingMarks, objectId, true), patienceMs)
-  lateTimers.set(objectId, timer)
-}
-
-const endWait = (objectId: string): void => {
-  clearTimeout(lateTimers.get(objectId))
-  lateTimers.delete(objectId)
-  setBodyMark(missingMarks, objectId, false)
-}
-
 /** A line in a list leaves the note unloaded if its text would have to come from the server. */
 export const loadBody = async (objectId: string, use: NoteUse = "opened"): Promise<void> => {
   await pendingCreations.get(objectId)?.catch(() => {})
@@ -114,17 +96,16 @@ export const loadBody = async (objectId: string, use: NoteUse = "opened"): Promi
     dataStore.waitBody({ objectId, use }).catch(() => {})
   } else {
     const usage = bodyUsageOf(objectId)
-    const onMissing = () => awaitText(objectId)
-    const answer = await dataStore.waitBody({ objectId, use, onMissing })
+    const answer = await dataStore.waitBody({ objectId, use })
     bodyUnknown = answer.bodyUnknown
     if (use === "line" && bodyUnknown) return
     countBodyOpen(answer.cached ? "cached" : "wait", usage)
   }
-  await loadInTurn(async () => {
-    await readBody(objectId, bodyUnknown)
-    if (!rereadMarks.getState().ids.has(objectId)) endWait(objectId)
-  })
+  await loadInTurn(() => readBody(objectId, bodyUnknown))
 }
+
+/** The rest of a text that is here in part is late after this time, and the page says so. */
+const patienceMs = 2000
 
 /**
  * Whether the whole text of the note is on this device, and not only lines that were written here.
@@ -152,8 +133,8 @@ const readBody = async (objectId: string, bodyUnknown: boolean): Promise<void> =
     // Lines that were written in an earlier page, before the rest of the note had arrived, don't
     // make it whole.
     if (await isBodyHere(objectId)) return
-    awaitText(objectId)
-    void scheduleReread(objectId, true)
+    const late = setTimeout(() => setBodyMark(missingMarks, objectId, true), patienceMs)
+    void scheduleReread(objectId, true).then(() => clearTimeout(late))
     return
   }
   if (!createdHere.has(objectId) || seededHere.has(objectId)) {
@@ -173,7 +154,7 @@ const scheduleReread = async (objectId: string, waitsForSync: boolean): Promise<
     // The placeholder stays, and can be written in.
   } finally {
     setBodyMark(rereadMarks, objectId, false)
-    endWait(objectId)
+    setBodyMark(missingMarks, objectId, false)
   }
 }
 
@@ -302,7 +283,7 @@ export const rereadMarks = createMarks()
 /** Notes whose page is shown while their body loads. */
 export const loadingMarks = createMarks()
 
-/** Notes whose text, or a part of it, still has to come from the server after a while. */
+/** Notes whose text, or a part of it, hasn't come from the server after a while. */
 export const missingMarks = createMarks()
 
 export const setBodyMark = (marks: BodyMarks, objectId: string, isSet: boolean): void =>

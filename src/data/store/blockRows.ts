@@ -45,7 +45,8 @@ export const loadBlocks = ({
     () => isUnconfirmedNote(objectId),
   )
 
-const urgentWaitMs = 3000
+/** Most texts are here within this time. An empty line stands in for later ones, below a notice. */
+const urgentWaitMs = 2000
 
 /**
  * What somebody sees of a note: the note itself, the note inside something else, as an embed or a
@@ -60,27 +61,20 @@ export type NoteUse = "opened" | "embedded" | "line"
 export const waitBody = async ({
   objectId,
   use = "opened",
-  onMissing,
-}: ObjectArgs & {
-  readonly use?: NoteUse
-  /** Called if the text has to come from the server. */
-  readonly onMissing?: () => void
-}): Promise<{
+}: ObjectArgs & { readonly use?: NoteUse }): Promise<{
   bodyUnknown: boolean
   cached: boolean
 }> => {
-  let cached: boolean | null = null
   const follow = async () => {
     if (use === "line") return false
-    if (cached === false) onMissing?.()
-    const opened = use === "opened"
-    return waitForBody(objectId, { urgent: true, opened, waitMs: urgentWaitMs })
+    return waitForBody(objectId, { urgent: true, opened: use === "opened", waitMs: urgentWaitMs })
   }
   if (bodyStreamHasSynced(objectId)) {
     // The body is here, so the note is read first and followed afterwards.
     setTimeout(() => follow().catch(() => {}))
     return { bodyUnknown: false, cached: true }
   }
+  let cached: boolean | null = null
   const readRows = async () => {
     const rows = await syncDatabase.getAll("SELECT 1 FROM blocks WHERE object_id = ? LIMIT 1", [
       objectId,

@@ -68,10 +68,7 @@ export const OutlineView = ({
   const isNote = !nested && part === "notes"
   if (!objectId || !ids) {
     return isNote && isLoading ? (
-      <>
-        <OfflineUncachedNotice objectId={objectId} />
-        <SkeletonLines label={translate("cloud.loadingBody")} className="py-1.5" />
-      </>
+      <SkeletonLines label={translate("cloud.loadingBody")} className="py-1.5" />
     ) : null
   }
   return (
