@@ -52,6 +52,11 @@ test("a raised digit that is pasted into a line stays one", async () => {
   expect(await paste({ "text/plain": "in 18473", "text/html": html })).toBe("ain 1847³z")
 })
 
+test("the empty lines that a mail copies behind a word stay out", async () => {
+  const html = "<span>b</span><div><br></div>"
+  expect(await paste({ "text/plain": "b", "text/html": html })).toBe("abz")
+})
+
 /** Seconds of processor time, which other work on the machine doesn't lengthen. */
 const workOfPage = async (): Promise<number> => {
   const { metrics } = await playground.devtools.send("Performance.getMetrics")

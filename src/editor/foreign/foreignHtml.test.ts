@@ -367,6 +367,7 @@ test("the flavour that says most is read", () => {
   expect(specs("a b", "<div>a<br>b</div>")).toEqual(["a⏎b"])
   expect(specs("a b", "<p>a b</p>")).toEqual([])
   expect(specs("a", "<p>a<br></p><p>&nbsp;</p><br>")).toEqual([])
+  expect(specs("a b", "<span>a b</span><div><br></div><br>")).toEqual([])
   expect(specs("a\nb", "<div>a</div><div>b</div>")).toEqual([])
   expect(specs("a e Ann’s desk", `a ${link}<img alt="Ann’s desk">`)).toEqual([`a ${written}`])
 })

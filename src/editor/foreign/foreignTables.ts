@@ -68,8 +68,8 @@ export const htmlFragmentToContent = (element: Element, schema: Schema): InlineC
     else for (const part of textLines(textOf(text!), stored.marks ?? [])) nodes.push(part)
     return false
   })
-  // Pages often end a text with a line break that doesn't show.
-  if (!isNoteText && nodes.at(-1)?.type === "hardBreak") nodes.pop()
+  // Pages and mails often end a text with line breaks that don't show.
+  while (!isNoteText && nodes.at(-1)?.type === "hardBreak") nodes.pop()
   return withoutCountlessRuns(joinContent(nodes))
 }
 
