@@ -979,23 +979,30 @@ test("a day that comes back from the trash takes in the one that was made meanwh
   expect(read("blocks", "new")?.object_id).toBe("day1")
 })
 
-test("a copy of a device is one of its own when it doesn't know the device's last transaction", () => {
-  const send = (tx: number, after: number, text: string) => {
-    const { version } = server.store.readRow("blocks", "two")!
-    const data = {
-      content: textContent(text),
-      __before: { content: textContent("two") },
-      base_version: text === "due" ? version : 0,
+test.each([
+  ["", {}],
+  [", also with the first part of a long transaction", { isPart: true }],
+])(
+  "a copy of a device is one of its own when it doesn't know the device's last transaction%s",
+  (_, part) => {
+    const send = (tx: number, after: number, text: string) => {
+      const { version } = server.store.readRow("blocks", "two")!
+      const data = {
+        content: textContent(text),
+        __before: { content: textContent("two") },
+        base_version: text === "due" ? version : 0,
+      }
+      const ops = [{ op: "PATCH", table: "blocks", id: "two", data }]
+      const body = { operationId: `c:${tx}`, after, ops, ...part }
+      return handleUpload(server.store, server.account, body)
     }
-    const ops = [{ op: "PATCH", table: "blocks", id: "two", data }]
-    return handleUpload(server.store, server.account, { operationId: `c:${tx}`, after, ops })
-  }
-  expect(send(4, 0, "due").clientId).toBeUndefined()
-  // Its own fourth transaction was never sent.
-  const { clientId, results } = send(5, 0, "zwei")
-  expect(clientId).toEqual(expect.any(String))
-  expect(outcomesOf(results)).toEqual([{ status: "conflict" }])
-})
+    expect(send(4, 0, "due").clientId).toBeUndefined()
+    // Its own fourth transaction was never sent.
+    const { clientId, results } = send(5, 0, "zwei")
+    expect(clientId).toEqual(expect.any(String))
+    expect(outcomesOf(results)).toEqual([{ status: "conflict" }])
+  },
+)
 
 test("a copy of a device that writes on in a text which was set aside leaves the others' text", () => {
   a.type("two", "due").sync()

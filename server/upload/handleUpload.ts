@@ -177,7 +177,8 @@ function* run(upload: Upload, request: UploadRequest): Steps<readonly Outcome[]>
  */
 const isFromCopy = ({ operationId, isPart, after }: UploadRequest, lastTx: number): boolean => {
   const tx = txOf(operationId)
-  return !isPart && tx > 0 && (tx <= lastTx || (after !== null && after < lastTx))
+  const goesOn = isPart && tx === lastTx
+  return !goesOn && tx > 0 && (tx <= lastTx || (after !== null && after < lastTx))
 }
 
 /**

@@ -241,12 +241,13 @@ const uploadTransaction = async (
   const told = refused ? [results.find(cannotBeKept) ?? rejectedAsUnit] : results
   queueUploadResults(await addResultObjectIds(database, told))
   await keepUploaded(database, txId, answer, { atomic, quiet })
-  await keepAcceptedTx(database, txId)
   if (typeof answer.clientId === "string") {
     await forgetVersions(database, txId ?? 0)
     const sql = "UPDATE ps_kv SET value = ? WHERE key = 'client_id'"
     await database.execute(sql, [answer.clientId])
   }
+  // Only now: if the page ended before it has its new id, it would pass for the device that it copies.
+  await keepAcceptedTx(database, txId)
   // Whatever its result, each row is settled: the server sends its own version back.
   await transaction.complete()
   if (atomic) await database.execute("DELETE FROM local_atomic_tx WHERE tx_id = ?", [txId])
