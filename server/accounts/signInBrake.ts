@@ -35,6 +35,8 @@ const mostWaiting = 10
 const mostNewcomers = 50
 /** The most waiting guesses of one site for one name. */
 const mostOfSite = 2
+/** Refused guesses are answered late. Otherwise networks that repeat them at once keep the server busy. */
+const refusalMs = 1000
 
 const delayAfter = (wrong: number, free: number): number =>
   wrong < free ? 0 : Math.min(firstDelayMs * 2 ** (wrong - free), longestDelayMs)
@@ -169,23 +171,30 @@ export const createSignInBrake = (): SignInBrake => {
       void checkLine(name, line)
     })
 
+  const attempt: SignInBrake["attempt"] = async (signIn, check, judge) => {
+    const name = signIn.name.slice(0, 100)
+    const network = networkOf(signIn.address)
+    const site = siteOf(signIn.address)
+    // A check keeps a processor busy for a while: only one runs at a time for each site and name.
+    const inTurn = () => checks.take(`from ${site}`, () => checks.take(`for ${name}`, check))
+    // Strangers' guesses must not keep the owner waiting. So pauses hold for one network, and those for
+    // all networks together only for browsers that the owner has never used.
+    const key = `${signIn.isKnown ? "known " : ""}${network} ${name}`
+    if (guesses.waiting(key) >= mostWaiting) return null
+    return guesses.take(key, async () => {
+      await slowDown(key, freeAttempts.ofOne)
+      const result = await (signIn.isKnown ? inTurn() : amongStrangers(site, name, inTurn, judge))
+      if (result !== null) record(key, judge(result))
+      return result
+    })
+  }
+
   return {
-    attempt: async (signIn, check, judge) => {
-      const name = signIn.name.slice(0, 100)
-      const network = networkOf(signIn.address)
-      const site = siteOf(signIn.address)
-      // A check keeps a processor busy for a while: only one runs at a time for each site and name.
-      const inTurn = () => checks.take(`from ${site}`, () => checks.take(`for ${name}`, check))
-      // Strangers' guesses must not keep the owner waiting. So pauses hold for one network, and those for
-      // all networks together only for browsers that the owner has never used.
-      const key = `${signIn.isKnown ? "known " : ""}${network} ${name}`
-      if (guesses.waiting(key) >= mostWaiting) return null
-      return guesses.take(key, async () => {
-        await slowDown(key, freeAttempts.ofOne)
-        const result = await (signIn.isKnown ? inTurn() : amongStrangers(site, name, inTurn, judge))
-        if (result !== null) record(key, judge(result))
-        return result
-      })
+    attempt: async (...guess) => {
+      const result = await attempt(...guess)
+      // Hundreds that were refused together don't all come back in the same moment.
+      if (result === null) await pause(refusalMs * (1 + Math.random()))
+      return result
     },
   }
 }
