@@ -1,7 +1,8 @@
 import { once } from "node:events"
-import type { AddressInfo } from "node:net"
+import type { AddressInfo, Socket } from "node:net"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { WebSocket, WebSocketServer } from "ws"
+import { pause } from "#shared/lib/pause.ts"
 import { createMemoryBudget, type Room } from "../fairness/memoryBudget.ts"
 import { countArriving } from "./arrivingMessages.ts"
 
@@ -59,6 +60,18 @@ test.each([
     expect(messages).toEqual([970_000, 970_000, 970_000])
   },
 )
+
+test("a message that begins together with the end of another is counted, too", async () => {
+  const socket = await connect()
+  const { _socket: wire } = socket as unknown as { readonly _socket: Socket }
+  wire.cork()
+  socket.send("short")
+  socket.send(Buffer.alloc(900_000), { compress: true, fin: false })
+  await pause(200)
+  wire.uncork()
+  await expect.poll(() => messages).toEqual([5])
+  expect(hasRoom(400_000)).toBe(false)
+})
 
 test("a message for which there is no room ends its connection", async () => {
   const socket = await connect()

@@ -34,6 +34,9 @@ const followFrames = (begin: (first: number) => void) => {
   }
 }
 
+/** Whether a frame begins a message. The others go on with one, or are short ones of the connection. */
+const isFirstPart = (first: number): boolean => [1, 2].includes(first & 0x0f)
+
 /** Whether a frame is compressed and has others of the same message behind it. */
 const isPackedPart = (first: number): boolean => (first & 0xc0) === 0x40
 
@@ -50,26 +53,26 @@ export const countArriving = (
   longest: number,
   room: Room,
 ): void => {
-  let held = 0
+  /** The bytes of the messages that haven't come out yet, the earliest first. */
+  const held: number[] = []
   const hold = (bytes: number) => {
-    held += bytes
+    if (held.length === 0) return
+    held[held.length - 1]! += bytes
     if (!room.take(bytes)) socket.terminate()
   }
   const follow = followFrames(first => {
+    if (isFirstPart(first)) held.push(0)
     // It is unpacked at once, and can become a thousand times longer.
     if (isPackedPart(first)) hold(longest)
   })
   // Before the library's own listener, which can end the message.
   wire.prependListener("data", (piece: Buffer) => {
     if (socket.readyState !== socket.OPEN) return
-    hold(piece.length + pieceBytes)
     follow(piece)
-    if (held <= shortBytes) return
+    hold(piece.length + pieceBytes)
+    if ((held.at(-1) ?? 0) <= shortBytes) return
     socket.pause()
     void nextTurn(room.ownerId).then(() => socket.resume())
   })
-  socket.on("message", () => {
-    room.leave(held)
-    held = 0
-  })
+  socket.on("message", () => room.leave(held.shift() ?? 0))
 }

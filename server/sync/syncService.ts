@@ -231,6 +231,8 @@ export const createSyncService = (
   const sockets = new WebSocketServer({
     noServer: true,
     maxPayload: maxRequestBytes,
+    // Each takes some memory, however short it is. Browsers and proxies make long ones.
+    maxFragments: 1000,
     perMessageDeflate: compression,
   })
   /** By account, or by "" for senders that have shown neither a session nor a token. The oldest first. */
