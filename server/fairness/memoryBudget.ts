@@ -2,6 +2,7 @@
  * The memory for all that waits or is unfinished: bodies that arrive and the values that were read from
  * them, and answers that nobody has fetched yet. All accounts share it.
  */
+import { getHeapStatistics } from "node:v8"
 
 /** The part of one request or stream in the common memory. */
 export interface Room {
@@ -102,4 +103,9 @@ export const createMemoryBudget = (most: number, mostOfOne: number) => {
 const megabyte = 1024 * 1024
 
 /** An account's part has room for the largest upload. */
-export const openRoom = createMemoryBudget(288 * megabyte, 144 * megabyte)
+const mostOfAccount = 144 * megabyte
+
+/** Where there is more memory, there is room for more devices. */
+const mostOfAll = Math.max(2 * mostOfAccount, getHeapStatistics().heap_size_limit / 2)
+
+export const openRoom = createMemoryBudget(mostOfAll, mostOfAccount)
