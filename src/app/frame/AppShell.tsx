@@ -234,10 +234,11 @@ export const AppShell = () => {
     <>
       <DocumentTitle />
       <SkipLink />
+      {/* Not "hidden": hidden content below the edge could still be scrolled to, with no way back. */}
       <div
         data-slot="sidebar-wrapper"
         inert={isMerging || isDrawing}
-        className="safe-area flex h-dvh overflow-hidden bg-sidebar"
+        className="safe-area flex h-dvh overflow-clip bg-sidebar"
       >
         <AppSidebar />
         <MainColumn />

@@ -114,7 +114,10 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
   const note = objects.get(objectId)
 
   const alsoIds = useIdsBelow(note)
-  const { found, fetchSources } = useLinkingBlocks({ objectId, alsoIds }, backlinkPanes(host))
+  const { found, fetched, fetchSources } = useLinkingBlocks(
+    { objectId, alsoIds },
+    backlinkPanes(host),
+  )
   const links = useMemo(
     () =>
       propertyBacklinks(objects, objectId).filter(({ source }) =>
@@ -133,7 +136,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
     period: extraTabs.period?.(args) ?? emptyTab,
     day: extraTabs.day?.(args) ?? emptyTab,
   }
-  const entries = backlinkEntries(links, found?.hits ?? [], found?.absent ?? [], objects)
+  const entries = backlinkEntries(links, found?.hits ?? [], found?.absent ?? [], objects, fetched)
   const counts: Record<BacklinkTab, number> = {
     tasks: extra.tasks.count,
     period: extra.period.count,

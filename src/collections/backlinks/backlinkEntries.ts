@@ -31,7 +31,9 @@ export const backlinkEntries = (
   links: readonly PropertyBacklink[],
   hits: readonly BlockHit[],
   absent: readonly { readonly id: string; readonly n: number }[],
-  objects: OutlineState["objects"],
+  objects: Pick<OutlineState["objects"], "get">,
+  /** Notes whose hits were absent at first. They keep their places when the texts come. */
+  fetched: readonly string[],
 ): BacklinkEntry[] => [
   ...links.map(link => ({
     link,
@@ -47,7 +49,8 @@ export const backlinkEntries = (
       sourceId: hit.objectId,
       classId: source?.objectClassId ?? "",
       title: source?.title ?? "",
-      lastUpdated: hit.block.lastUpdated,
+      lastUpdated:
+        source && fetched.includes(source.id) ? source.lastUpdated : hit.block.lastUpdated,
     }
   }),
   ...absent.map(({ id, n }) => {
@@ -72,7 +75,10 @@ export const countBacklinksByClass = (entries: readonly BacklinkEntry[]): [strin
     .sort((a, b) => b[1] - a[1])
 
 const compareEntries = (sort: BacklinkSort, language: Language) => {
-  const newestFirst = (a: BacklinkEntry, b: BacklinkEntry) => b.lastUpdated - a.lastUpdated
+  // Imported notes often have the same time, and must not change places while their texts come.
+  const newestFirst = (a: BacklinkEntry, b: BacklinkEntry) =>
+    b.lastUpdated - a.lastUpdated ||
+    (a.sourceId < b.sourceId ? -1 : Number(a.sourceId > b.sourceId))
   if (sort === "recent") return newestFirst
   if (sort === "oldest") return (a: BacklinkEntry, b: BacklinkEntry) => newestFirst(b, a)
   const { compare } = collatorOf(language)

@@ -1,5 +1,12 @@
 import { expect, test } from "vitest"
-import { type BacklinkEntry, countBacklinksByClass, groupBacklinks } from "./backlinkEntries.ts"
+import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import type { BlockHit } from "#shared/objectDisplay/ClampedHit.tsx"
+import {
+  type BacklinkEntry,
+  backlinkEntries,
+  countBacklinksByClass,
+  groupBacklinks,
+} from "./backlinkEntries.ts"
 import { pickBacklinkTab } from "./backlinkTabs.ts"
 
 const entry = (sourceId: string, classId: string, lastUpdated: number): BacklinkEntry => ({
@@ -31,6 +38,21 @@ test("links are grouped by their notes, sorted, and filtered by types that still
     ["idea", 3],
     ["page", 1],
   ])
+})
+
+test("notes whose texts are fetched keep their places in the list", () => {
+  const note = (id: string, lastUpdated: number) =>
+    ({ id, title: id, objectClassId: "page", lastUpdated }) as ObjectRecord
+  const objects = new Map([note("a", 9), note("b", 5), note("c", 5)].map(each => [each.id, each]))
+  const hit = (objectId: string) => ({ objectId, block: { lastUpdated: 1 } }) as BlockHit
+  const order = (fetched: readonly string[]) => {
+    const absent = ["c", "b", "a"].filter(id => !fetched.includes(id)).map(id => ({ id, n: 1 }))
+    const entries = backlinkEntries([], fetched.map(hit), absent, objects, fetched)
+    return groupBacklinks(entries, "recent", "en", new Set()).map(([id]) => id)
+  }
+  for (const fetched of [[], ["a"], ["c", "a"], ["c", "b", "a"]]) {
+    expect(order(fetched)).toEqual(["a", "b", "c"])
+  }
 })
 
 test("an empty tab gives way to the first that has something", () => {

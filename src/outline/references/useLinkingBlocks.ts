@@ -89,5 +89,5 @@ export const useLinkingBlocks = (
       }),
     [],
   )
-  return { found, fetchSources }
+  return { found, fetched: shown, fetchSources }
 }
