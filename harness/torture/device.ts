@@ -16,7 +16,13 @@ import { taskActions } from "./taskActions.ts"
 import { templateActions } from "./templateActions.ts"
 import { sitDown, type User } from "./user.ts"
 import { type WordLives, wordsIn } from "./wordLives.ts"
-import { placeOf, type UserAction, writeOnIn, writingActions } from "./writingActions.ts"
+import {
+  cutAndPaste,
+  placeOf,
+  type UserAction,
+  writeOnIn,
+  writingActions,
+} from "./writingActions.ts"
 
 /**
  * A browser with one or two tabs. Its users write while connections, pages, the disk and the server
@@ -248,6 +254,17 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
       endPage(user, page => page.crash(storedAt))
     }
   }
+  /**
+   * Nobody cuts a line within a second after writing in it in two tabs. By then both show all of its words, and
+   * before, some would go into the version history.
+   */
+  const fastestCutMs = 1500
+  let switchedAt = 0
+  const nextAction = (): UserAction => {
+    const action = pick(userActions)
+    const isTooFast = action === cutAndPaste && Date.now() < switchedAt + fastestCutMs
+    return isTooFast ? nextAction() : action
+  }
   /** Writes in one tab, and at once goes on in the same line in the other one. */
   const switchTab = async () => {
     const [first, second] = random.next() < 0.5 ? users : users.toReversed()
@@ -259,6 +276,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
     if (random.next() < 0.7) first.client.lookAway()
     await pause(random.below(600))
     if (!second.isGone) await actOnce(second, user => writeOnIn(user, objectId, id), 0)
+    switchedAt = Date.now()
   }
   const closeTab = async () => {
     const user = random.pick(users)
@@ -340,7 +358,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
 
   const actOnce = async (
     user: User,
-    action: UserAction = pick(userActions),
+    action: UserAction = nextAction(),
     patience = random.below(patienceMs),
   ) => {
     const what = `${user.name}: ${action.name}`

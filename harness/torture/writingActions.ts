@@ -250,7 +250,8 @@ export const moveToNote = (user: User, { id, tree, from }: Line, objectId: strin
   user.act(`cuts blocks and pastes them in ${objectId.slice(0, 8)}`, step, "keepsText")
 }
 
-const cutAndPaste = async (user: User) => {
+/** Cuts a line with all below it, and pastes it into another note. */
+export const cutAndPaste = async (user: User) => {
   const place = placeOf(user, 0)
   const { objects, trees } = stateOf(user)
   const targets = [...trees.keys()].filter(key => {
