@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto"
-import { readFile } from "node:fs/promises"
 import { Readable } from "node:stream"
 import { deflateSync } from "node:zlib"
 import Database from "better-sqlite3"
 import { uploadPackage } from "../harness/importPackages.ts"
+import { memoryOf } from "../harness/processes.ts"
 import { createAccount, type TestAccount } from "../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
 import { assetsOf } from "../server/assets/assetStore.ts"
@@ -66,9 +66,6 @@ const seedPictures = async (store: Store, { id: userId }: TestAccount, spaceId: 
   })
 }
 
-const memoryOf = async ({ pid }: TestServer): Promise<number> =>
-  Number(/VmRSS:\s+(\d+)/.exec(await readFile(`/proc/${pid}/status`, "utf8"))?.[1]) / 1024
-
 /** Somebody else asks for something small all the time, while the memory is watched. */
 const watchServer = (server: TestServer, { cookie }: TestAccount) => {
   const waits: number[] = []
@@ -82,7 +79,7 @@ const watchServer = (server: TestServer, { cookie }: TestAccount) => {
       }
       // The server ends idle connections, perhaps in the moment in which one is used again.
       waits.push(await elapsed(() => ask().catch(ask)))
-      memory = Math.max(memory, await memoryOf(server))
+      memory = Math.max(memory, await memoryOf(server.pid!))
       await pause(20)
     }
   }
@@ -154,7 +151,7 @@ export const run = async (): Promise<Figure[]> => {
     const measure = async (name: string, limit: number, work: () => Promise<unknown>) => {
       // A server keeps memory for a while that it no longer needs.
       await server.restart("own process")
-      const before = await memoryOf(server)
+      const before = await memoryOf(server.pid!)
       const end = watchServer(server, other)
       const value = await elapsed(work)
       const { waits, memory } = await end()

@@ -1,7 +1,6 @@
 // What others notice while one account asks for as much as it can.
 import { fork } from "node:child_process"
 import { once } from "node:events"
-import { readFile } from "node:fs/promises"
 import { fileURLToPath } from "node:url"
 import { pause } from "#shared/lib/pause.ts"
 import {
@@ -13,11 +12,9 @@ import {
   upload,
 } from "../harness/burdenRequests.ts"
 import { burdens } from "../harness/burdens.ts"
+import { memoryOf } from "../harness/processes.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
 import { elapsed, type Figure } from "./figure.ts"
-
-const memoryOf = async ({ pid }: TestServer): Promise<number> =>
-  Number(/VmRSS:\s+(\d+)/.exec(await readFile(`/proc/${pid}/status`, "utf8"))?.[1]) / 1024
 
 /** Somebody else writes, looks for it, opens the page, and asks for what the sync client asks for. */
 const watchNeighbour = (server: TestServer, account: Account) => {
@@ -29,11 +26,17 @@ const watchNeighbour = (server: TestServer, account: Account) => {
     while (goesOn) {
       // The server ends idle connections, perhaps in the moment in which one is used again.
       longest = Math.max(longest, await elapsed(() => work().catch(work)))
-      memory = Math.max(memory, await memoryOf(server))
       await pause(50)
     }
   }
+  const watchMemory = async () => {
+    while (goesOn) {
+      memory = Math.max(memory, await memoryOf(server.pid!))
+      await pause(100)
+    }
+  }
   const ended = Promise.all([
+    watchMemory(),
     repeat(() => upload(server, account, [line(account, [textNode("my own line")])])),
     repeat(() => post(server, account, "/api/read/search", { query: "own line", limit: 24 })),
     repeat(async () => {

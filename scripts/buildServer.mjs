@@ -9,9 +9,9 @@ const all = [
   "server/backup.ts",
   "server/restore.ts",
   "server/password.ts",
-  // The server's threads start from these files.
+  // The server's threads and processes start from these files.
   "server/accounts/passwordWorker.ts",
-  "server/imports/importWorker.ts",
+  "server/imports/importProcess.ts",
   "server/exports/exportWorker.ts",
 ]
 

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto"
 import { createWriteStream, mkdirSync, rmSync } from "node:fs"
-import { open, rename, rm, stat, writeFile } from "node:fs/promises"
+import { open, rename, rm, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import type { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
@@ -20,12 +20,16 @@ export interface StoredAsset extends AssetInfo {
   readonly path: string
 }
 
-/** A file whose id was computed from its bytes here. */
-export interface ReadAsset {
+/** A file that the server has written itself, and whose id it has computed from the bytes. */
+export interface WrittenAsset extends AssetInfo {
   readonly id: string
-  readonly mime: string
-  readonly bytes: Uint8Array
+  /** Where it lies until it gets its name. */
+  readonly part: string
 }
+
+/** The folder for files that have yet to arrive in full. The server empties it when it starts. */
+export const incomingIn = (databaseFile: string): string =>
+  join(dirname(databaseFile), "assets", "incoming")
 
 interface AssetRow extends AssetInfo {
   /** 1 once the account has sent bytes that match the id. */
@@ -46,15 +50,15 @@ interface AssetStore {
   receive(accountId: string, id: string, bytes: Readable): Promise<void>
   /** Ends an upload. False if the announced file hasn't arrived in full. */
   complete(accountId: string, id: string): Promise<boolean>
-  /** Stores files that the server has read itself, with one write to the database for all of them. */
-  add(accountId: string, files: readonly ReadAsset[]): Promise<void>
+  /** Takes over files with one write to the database for all of them. */
+  add(accountId: string, files: readonly WrittenAsset[]): Promise<void>
   list(accountId: string): Promise<StoredAsset[]>
   find(accountId: string, id: string): Promise<(AssetInfo & { readonly path: string }) | null>
 }
 
 const openAssetStore = ({ db }: Store): AssetStore => {
   const folder = join(dirname(db.name), "assets")
-  const incoming = join(folder, "incoming")
+  const incoming = incomingIn(db.name)
   // Files whose upload was interrupted when the server ended.
   rmSync(incoming, { recursive: true, force: true })
   mkdirSync(incoming, { recursive: true, mode: 0o700 })
@@ -153,21 +157,11 @@ const openAssetStore = ({ db }: Store): AssetStore => {
       return true
     },
     add: async (accountId, files) => {
-      await Promise.all(
-        files.map(async ({ id, bytes }) => {
-          const part = join(incoming, randomUUID())
-          try {
-            await writeFile(part, bytes, { flush: true, mode: 0o600 })
-            await rename(part, pathOf(id))
-          } finally {
-            await rm(part, { force: true })
-          }
-        }),
-      )
+      await Promise.all(files.map(({ id, part }) => rename(part, pathOf(id))))
       await flushFolder()
       const now = new Date().toISOString()
       db.transaction(() => {
-        for (const { id, mime, bytes } of files) addRow.run(accountId, id, bytes.length, mime, now)
+        for (const { id, mime, size } of files) addRow.run(accountId, id, size, mime, now)
       })()
     },
   }

@@ -3,6 +3,8 @@
  * is parsed, and by threads.
  */
 
+import { type ChildProcess, fork } from "node:child_process"
+import { fileURLToPath } from "node:url"
 import { Worker } from "node:worker_threads"
 import { createQueue, type Queue } from "#shared/lib/queue.ts"
 
@@ -111,26 +113,39 @@ export const measureJson = (mostValues: number, deepest: number): JsonSize => {
   }
 }
 
+const isSource = import.meta.url.endsWith(".ts")
+
 /** The server's sources are TypeScript, for which each thread has to start a loader. */
 const loading = (file: string) => `import("tsx/esm/api").then(({ register }) => {
   register()
   return import(${JSON.stringify(file)})
 })`
 
+/** The build puts all files into one folder. */
+const builtFile = (file: URL): URL =>
+  new URL(file.pathname.split("/").at(-1)!.replace(/ts$/, "js"), import.meta.url)
+
 const mostMegabytes = 1024
 
 /**
- * Runs a file of the server in a thread. However large somebody's package is, other requests are answered
- * meanwhile, and a lack of memory ends only the thread. `file` must be listed in
- * `scripts/buildServer.mjs`.
+ * Runs a file of the server in a thread, so that other requests are answered meanwhile. `file` must be
+ * listed in `scripts/buildServer.mjs`.
  */
 export const startThread = (file: URL, workerData: unknown): Worker => {
   const options = { workerData, resourceLimits: { maxOldGenerationSizeMb: mostMegabytes } }
-  return import.meta.url.endsWith(".ts")
+  return isSource
     ? new Worker(loading(file.href), { ...options, eval: true })
-    : // The build puts all files into one folder.
-      new Worker(
-        new URL(file.pathname.split("/").at(-1)!.replace(/ts$/, "js"), import.meta.url),
-        options,
-      )
+    : new Worker(builtFile(file), options)
 }
+
+/**
+ * Runs a file of the server in a process of its own, for what others have made. A thread that takes too
+ * much memory can end the whole server, a process only itself.
+ */
+export const startProcess = (file: URL, heapMegabytes: number): ChildProcess =>
+  fork(fileURLToPath(isSource ? file : builtFile(file)), {
+    serialization: "advanced",
+    execArgv: [`--max-old-space-size=${heapMegabytes}`, ...(isSource ? ["--import", "tsx"] : [])],
+    // Without memory, V8 would write pages into the server's log.
+    stdio: ["ignore", "inherit", "ignore", "ipc"],
+  })

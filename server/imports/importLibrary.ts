@@ -7,7 +7,6 @@ import type { RowOp } from "../upload/checkRowOp.ts"
 import { createAssetWriter } from "./assetWriter.ts"
 import { collectRenamed, progressTeller } from "./importReport.ts"
 import type { LibraryFiles } from "./libraryFiles.ts"
-import type { Ask } from "./mainThreadCalls.ts"
 import { PackageRefused } from "./openPackage.ts"
 import {
   linesToWrite,
@@ -18,6 +17,7 @@ import {
 } from "./planLibrary.ts"
 import type { ReadStore } from "./readStore.ts"
 import type { ImportTask } from "./runImport.ts"
+import type { Ask } from "./serverCalls.ts"
 
 export const libraryReport = async (library: LibraryFiles) => {
   const counts = { notes: 0, trashed: 0, blocks: 0, classes: 0, settings: false }
@@ -79,10 +79,11 @@ const writeWhileReading = async <T>(
 }
 
 export const importLibrary = async (
-  { store, spaceId, job }: ImportTask & { readonly store: ReadStore },
+  task: ImportTask & { readonly store: ReadStore },
   files: LibraryFiles,
   ask: Ask,
 ) => {
+  const { store, spaceId, job } = task
   const tell = progressTeller(ask)
   const notesTotal = Number(job.report.notes) || 0
   const blocksTotal = Number(job.report.blocks) || 0
@@ -90,7 +91,7 @@ export const importLibrary = async (
 
   let assetsDone = 0
   await tell({ stage: "assets", assetsDone, assetsTotal: files.assets.size }, true)
-  const assets = await createAssetWriter(ask)
+  const assets = await createAssetWriter(task, ask)
   for (const [id, file] of files.assets) {
     const isFile = file.size > 0 && file.size <= fileSizeLimit
     if (isFile && !assets.has(id)) {

@@ -9,13 +9,13 @@ import { imageFinder, isImageTooLarge, storeDrawing, storeImage } from "./import
 import type { StoredJob } from "./importJobs.ts"
 import { importedId } from "./importNames.ts"
 import { collectRenamed, progressTeller } from "./importReport.ts"
-import type { Ask } from "./mainThreadCalls.ts"
 import { optionChanges } from "./newOptions.ts"
 import type { ImportProblem, SourceContent } from "./noteSources.ts"
 import type { PackageFile } from "./openPackage.ts"
 import { blocksOf, planImport } from "./planImport.ts"
 import type { ReadStore } from "./readStore.ts"
 import type { ImportTask } from "./runImport.ts"
+import type { Ask } from "./serverCalls.ts"
 import type { NewBody, NewNote } from "./writeNotes.ts"
 
 type NotesTask = ImportTask & { readonly store: ReadStore }
@@ -157,7 +157,7 @@ const notesPerBatch = 50
 export const importNotes = async (task: NotesTask, content: SourceContent, ask: Ask) => {
   const { store, spaceId, job } = task
   const tell = progressTeller(ask)
-  const assets = await createAssetWriter(ask)
+  const assets = await createAssetWriter(task, ask)
   const images = createImageStoring(content.images, assets)
   const assetsTotal = Number(job.report.assets) || 0
   const start = { assetsDone: 0, assetsTotal, notesDone: 0, notesTotal: content.notes.length }

@@ -1,7 +1,7 @@
 /** Reports on an import to its owner: its progress, and the notes that were renamed. */
 import type { ImportProgress } from "#exchange/importSources.ts"
-import type { Ask } from "./mainThreadCalls.ts"
 import type { ReadStore } from "./readStore.ts"
+import type { Ask } from "./serverCalls.ts"
 
 export type ImportReport = Readonly<Record<string, unknown>>
 

@@ -44,7 +44,7 @@ export interface ImportPackage {
 }
 
 /**
- * Reads without waiting, since the import has a thread of its own. With a wait for each of ten thousand
+ * Reads without waiting, since the import has a process of its own. With a wait for each of ten thousand
  * notes, an import would take minutes on a busy machine.
  */
 class PackageReader extends RandomAccessReader {
@@ -156,7 +156,7 @@ const listFiles = async (
   return files
 }
 
-/** Opens a package. It is closed when the import's thread ends. */
+/** Opens a package. It is closed when the import's process ends. */
 export const openPackage = async (path: string): Promise<ImportPackage> => {
   const reader = new PackageReader(path)
   const zip = await fromRandomAccessReaderPromise(reader, reader.size, {

@@ -2,7 +2,7 @@ import Database from "better-sqlite3"
 import type { Store } from "../store/openStore.ts"
 import { createRowStore } from "../store/rowStore.ts"
 
-/** The server's database for other threads, which can only read it. */
+/** The server's database for other threads and processes, which can only read it. */
 export type ReadStore = Pick<Store, "db" | "readRow">
 
 export const openReadStore = (file: string): ReadStore => {
@@ -14,7 +14,7 @@ const clearingPauseMs = 1000
 
 /**
  * Returns a function that writes SQLite's log into the database, at most once a second. This takes longer
- * than the writing itself, so an import's thread does it and not the server's main one.
+ * than the writing itself, so an import's process does it and not the server.
  */
 export const createLogClearing = (file: string): ((isLast?: boolean) => void) => {
   const db = new Database(file, { timeout: 10_000 })

@@ -1,16 +1,23 @@
 /**
- * Checks an uploaded package and imports it once its owner has agreed. Each package is read in a thread.
+ * Checks an uploaded package and imports it once its owner has agreed. Each package is read in a process of
+ * its own, since it can take any amount of memory.
  * If the work is interrupted, it starts again from the beginning and skips what is there already.
  */
+import { randomUUID } from "node:crypto"
+import { once } from "node:events"
 import { existsSync } from "node:fs"
+import { rm } from "node:fs/promises"
+import { join } from "node:path"
+import { getHeapStatistics } from "node:v8"
 import { canReadSource, type ImportReason, type ReadableSource } from "#exchange/importSources.ts"
-import { createTurns, startThread } from "../fairness/fairShares.ts"
+import { incomingIn } from "../assets/assetStore.ts"
+import { createTurns, startProcess } from "../fairness/fairShares.ts"
 import type { Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
 import { changeJob, packagesOf, readJob, type StoredJob, workingJobs } from "./importJobs.ts"
 import type { ImportReport } from "./importReport.ts"
-import { createMainThreadCalls, type MainThreadCalls } from "./mainThreadCalls.ts"
 import { PackageRefused } from "./openPackage.ts"
+import { createServerCalls, type ServerCalls } from "./serverCalls.ts"
 
 export interface ImportTask {
   readonly job: StoredJob
@@ -18,17 +25,21 @@ export interface ImportTask {
   readonly spaceId: string
   readonly packageFile: string
   readonly databaseFile: string
+  readonly serverPid: number
+  /** For pictures that have yet to be stored. Deleted at the end. */
+  readonly partsFolder: string
 }
 
-/** A message from the thread: a call of a function of the main thread, or the result. */
-export type ThreadMessage =
-  | { readonly ask: keyof MainThreadCalls; readonly value: unknown }
+/** A message from the process: a call of a function of the server, or how the import ended. */
+export type ProcessMessage =
+  | { readonly ask: keyof ServerCalls; readonly value: unknown }
   | { readonly report: ImportReport }
   | { readonly refused: ImportReason }
+  | { readonly error: Error }
 
 /** Thrown if the import was cancelled or the server ends. Nobody waits for a result then. */
-class ThreadStopped extends Error {
-  override name = "ThreadStopped"
+class ImportStopped extends Error {
+  override name = "ImportStopped"
 }
 
 /** Thrown if the import needs more time than it has. */
@@ -36,43 +47,87 @@ class TimeIsUp extends Error {
   override name = "TimeIsUp"
 }
 
-const failureOf = (error: unknown): unknown =>
-  (error as NodeJS.ErrnoException).code === "ERR_WORKER_OUT_OF_MEMORY"
-    ? new PackageRefused("too_big_to_process")
-    : error
+/** Thrown if the import needs more memory than it has. */
+class MemoryIsUp extends Error {
+  override name = "MemoryIsUp"
+}
 
-/** Runs an import in a thread. Throws `ThreadStopped` as soon as `isWanted` returns false. */
-const runImportThread = async (
+interface Lane {
+  /** Packages are read here at the same time. There are few, since each needs a processor and much memory. */
+  readonly places: readonly string[]
+  readonly limitMs: number
+  readonly heapMegabytes: number
+  /** Where an import that needs more time or memory starts again. It skips what is there already. */
+  readonly next?: Lane
+}
+
+/** What the server itself may take. By default this is half of a small machine's memory. */
+const serverMegabytes = getHeapStatistics().heap_size_limit / 1024 ** 2
+
+const isSmallMachine = serverMegabytes < 1500
+
+const placesOf = (name: string): readonly string[] =>
+  isSmallMachine ? [name] : [`${name} 1`, `${name} 2`]
+
+/** All imports together get three quarters of what the server has. 10,000 notes need 100 MB. */
+const longMegabytes = Math.round(serverMegabytes / (isSmallMachine ? 2 : 4))
+
+const longLane: Lane = {
+  places: placesOf("long"),
+  limitMs: 3_600_000,
+  heapMegabytes: longMegabytes,
+}
+
+/** Small imports don't wait behind large ones of somebody else. */
+const shortLane: Lane = {
+  places: placesOf("short"),
+  limitMs: 60_000,
+  heapMegabytes: Math.round(longMegabytes / 2),
+  next: longLane,
+}
+
+/** Runs an import in a process. Throws `ImportStopped` as soon as `isWanted` returns false. */
+const runImportProcess = async (
   task: ImportTask,
-  calls: MainThreadCalls,
-  limitMs: number,
+  calls: ServerCalls,
+  { limitMs, heapMegabytes }: Lane,
   isWanted: () => boolean,
 ): Promise<ImportReport> => {
-  const worker = startThread(new URL("importWorker.ts", import.meta.url), task)
+  const child = startProcess(new URL("importProcess.ts", import.meta.url), heapMegabytes)
+  const ended = once(child, "exit")
+  // If the process has ended already, its exit tells so.
+  const send = (message: object) => child.send(message, () => {})
   const end = performance.now() + limitMs
   let watch: NodeJS.Timeout | undefined
   try {
     return await new Promise<ImportReport>((resolve, reject) => {
-      /** Whether the main thread is writing what was asked for, which has to end first. */
-      let isAnswering = false
+      /** What the server is writing for the import, which has to end first. */
+      let writing: Promise<unknown> | null = null
       const requireWanted = () => {
-        if (!isWanted()) throw new ThreadStopped()
-        if (!isAnswering && performance.now() > end) throw new TimeIsUp()
+        if (!isWanted()) throw new ImportStopped()
+        if (!writing && performance.now() > end) throw new TimeIsUp()
       }
-      const hear = async (message: ThreadMessage): Promise<void> => {
+      const hear = async (message: ProcessMessage): Promise<void> => {
         if ("report" in message) resolve(message.report)
         else if ("refused" in message) reject(new PackageRefused(message.refused))
-        else {
+        else if ("error" in message) reject(message.error)
+        // The loader of the sources sends messages of its own.
+        else if ("ask" in message) {
           requireWanted()
-          const answer = calls[message.ask] as (value: unknown) => unknown
-          isAnswering = true
-          worker.postMessage(await answer(message.value))
-          isAnswering = false
+          const call = calls[message.ask] as (value: unknown) => unknown
+          writing = Promise.resolve(call(message.value))
+          send({ answer: await writing })
+          writing = null
         }
       }
-      worker.on("message", message => hear(message).catch(reject))
-      worker.on("error", error => reject(failureOf(error)))
-      worker.on("exit", () => reject(new Error("The import's thread ended early")))
+      child.on("message", message => hear(message as ProcessMessage).catch(reject))
+      child.on("error", reject)
+      // V8 ends a process that takes more memory than it may.
+      child.on("exit", async () => {
+        await writing?.catch(() => {})
+        reject(new MemoryIsUp())
+      })
+      send(task)
       watch = setInterval(() => {
         try {
           requireWanted()
@@ -83,7 +138,8 @@ const runImportThread = async (
     })
   } finally {
     clearInterval(watch)
-    await worker.terminate()
+    child.kill("SIGKILL")
+    await ended
   }
 }
 
@@ -99,25 +155,29 @@ const usualLogPages = 1000
 /** The number of imports that are writing. */
 let writing = 0
 
-const work = async (store: Store, job: StoredJob, limitMs: number): Promise<void> => {
+const work = async (store: Store, job: StoredJob, lane: Lane): Promise<void> => {
   const { id, userId, source } = job
   if (!canReadSource(source)) throw new PackageRefused("format_unknown")
   const spaceId = spaceOf(store, userId)
   const packages = packagesOf(store)
   const packageFile = packages.pathOf(id)
   if (!existsSync(packageFile)) throw new PackageRefused("package_gone")
-  const task = { job, source, spaceId, packageFile, databaseFile: store.db.name }
-  // During an import the thread writes the log into the database.
+  const databaseFile = store.db.name
+  const partsFolder = join(incomingIn(databaseFile), randomUUID())
+  const places = { packageFile, databaseFile, partsFolder }
+  const task = { job, source, spaceId, serverPid: process.pid, ...places }
+  // During an import its process writes the log into the database.
   const isWriting = job.status === "importing"
   if (isWriting && writing++ === 0) {
     store.db.pragma(`wal_autocheckpoint = ${usualLogPages * 100}`)
   }
-  const report = await runImportThread(
+  const report = await runImportProcess(
     task,
-    createMainThreadCalls(store, job, spaceId),
-    limitMs,
+    createServerCalls(store, job, spaceId),
+    lane,
     () => store.db.open && readJob(store, id) !== null,
-  ).finally(() => {
+  ).finally(async () => {
+    await rm(partsFolder, { recursive: true, force: true })
     if (isWriting && --writing === 0 && store.db.open) {
       store.db.pragma(`wal_autocheckpoint = ${usualLogPages}`)
     }
@@ -129,19 +189,6 @@ const work = async (store: Store, job: StoredJob, limitMs: number): Promise<void
   }
 }
 
-interface Lane {
-  /** Packages are read here at the same time. There are few, since each needs a processor and much memory. */
-  readonly places: readonly string[]
-  readonly limitMs: number
-  /** Where an import that needs more time starts again. It skips what is there already. */
-  readonly next?: Lane
-}
-
-const longLane: Lane = { places: ["long 1", "long 2"], limitMs: 3_600_000 }
-
-/** Small imports don't wait behind large ones of somebody else. */
-const shortLane: Lane = { places: ["short 1", "short 2"], limitMs: 60_000, next: longLane }
-
 /** In bytes. */
 const largestShort = 20_000_000
 
@@ -150,19 +197,25 @@ const turns = createTurns()
 const freestPlace = ({ places }: Lane): string =>
   places.reduce((a, b) => (turns.waiting(b) < turns.waiting(a) ? b : a))
 
-const run = async (store: Store, jobId: string, { limitMs, next }: Lane): Promise<void> => {
+const reasonOf = (error: unknown, { status }: StoredJob): ImportReason | "server_error" => {
+  if (error instanceof PackageRefused) return error.reason
+  // An import that lacked time goes on when it is started again.
+  const isTooBig = error instanceof TimeIsUp && status === "checking"
+  return isTooBig || error instanceof MemoryIsUp ? "too_big_to_process" : "server_error"
+}
+
+const run = async (store: Store, jobId: string, lane: Lane): Promise<void> => {
   const job = store.db.open ? readJob(store, jobId) : null
   if (!job || (job.status !== "checking" && job.status !== "importing")) return
   try {
-    await work(store, job, limitMs)
+    await work(store, job, lane)
   } catch (error) {
     // If the server is ending, it continues the import after its next start.
-    if (error instanceof ThreadStopped || !store.db.open || !readJob(store, jobId)) return
-    if (error instanceof TimeIsUp && next) return startIn(next, store, jobId)
-    const isRefused = error instanceof PackageRefused
-    if (!isRefused) console.error("[import]", jobId, error)
-    const isTooBig = error instanceof TimeIsUp && job.status === "checking"
-    const reason = isRefused ? error.reason : isTooBig ? "too_big_to_process" : "server_error"
+    if (error instanceof ImportStopped || !store.db.open || !readJob(store, jobId)) return
+    const needsMore = error instanceof TimeIsUp || error instanceof MemoryIsUp
+    if (needsMore && lane.next) return startIn(lane.next, store, jobId)
+    const reason = reasonOf(error, job)
+    if (reason === "server_error") console.error("[import]", jobId, error)
     const canGoOn = job.status === "importing" && reason !== "package_gone"
     changeJob(store, jobId, { status: canGoOn ? "failed" : "rejected", error: reason })
   }

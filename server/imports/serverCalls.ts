@@ -1,9 +1,8 @@
 /**
- * The functions of the server's main thread that an import's thread calls, since only the main thread
- * writes to the database.
+ * The functions of the server that an import's process calls, since only the server writes to the database.
  */
 import type { ImportProgress } from "#exchange/importSources.ts"
-import { assetsOf, type ReadAsset } from "../assets/assetStore.ts"
+import { assetsOf, type WrittenAsset } from "../assets/assetStore.ts"
 import { commitInSteps, commitTogether, type Steps } from "../fairness/groupCommit.ts"
 import type { Store } from "../store/openStore.ts"
 import { changeJob, type StoredJob } from "./importJobs.ts"
@@ -16,7 +15,7 @@ import {
 } from "./writeLibrary.ts"
 import { type ImportBatch, writeNotesInSteps } from "./writeNotes.ts"
 
-export const createMainThreadCalls = (store: Store, job: StoredJob, spaceId: string) => {
+export const createServerCalls = (store: Store, job: StoredJob, spaceId: string) => {
   const { id: jobId, userId } = job
   const target = { store, userId, jobId, spaceId }
   const assets = assetsOf(store)
@@ -24,7 +23,7 @@ export const createMainThreadCalls = (store: Store, job: StoredJob, spaceId: str
   return {
     tell: (progress: ImportProgress) => changeJob(store, jobId, { progress }),
     listAssets: async () => (await assets.list(userId)).map(({ id }) => id),
-    storeAssets: (files: readonly ReadAsset[]) => assets.add(userId, files),
+    storeAssets: (files: readonly WrittenAsset[]) => assets.add(userId, files),
     writeNotes: (batch: Omit<ImportBatch, "jobId" | "spaceId">) =>
       write(writeNotesInSteps(store, userId, { jobId, spaceId, ...batch })),
     writeLibraryObjects: (batch: readonly LibraryObject[]) =>
@@ -36,10 +35,10 @@ export const createMainThreadCalls = (store: Store, job: StoredJob, spaceId: str
   }
 }
 
-export type MainThreadCalls = ReturnType<typeof createMainThreadCalls>
+export type ServerCalls = ReturnType<typeof createServerCalls>
 
-/** Calls one of these functions from the import's thread. The calls run one after another. */
-export type Ask = <Name extends keyof MainThreadCalls>(
+/** Calls one of these functions from the import's process. The calls run one after another. */
+export type Ask = <Name extends keyof ServerCalls>(
   name: Name,
-  value: Parameters<MainThreadCalls[Name]>[0],
-) => Promise<Awaited<ReturnType<MainThreadCalls[Name]>>>
+  value: Parameters<ServerCalls[Name]>[0],
+) => Promise<Awaited<ReturnType<ServerCalls[Name]>>>
