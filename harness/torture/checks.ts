@@ -540,12 +540,23 @@ export const ownConflicts = ({ db }: Store): string[] =>
     .all()
     .map(text => `A device's text was set aside in ${text}`)
 
-/** All texts that the server shows or could show again without a user's doing. */
-export const serverText = (database: string): string => {
+/**
+ * All texts that the server shows or could show again without a user's doing. These are also deleted lines that
+ * a device still has: if it edits one, the line comes back with the text that it had at last.
+ */
+export const serverText = (database: string, devices: readonly Device[]): string => {
   const db = new Database(database, { readonly: true })
+  const onDevices = devices.flatMap(device => device.storedLines()).map(line => line.slice(0, 36))
+  const deleted = db
+    .prepare<[string], string>(
+      `SELECT content || ifnull(props, '') FROM blocks
+      WHERE deleted_at IS NOT NULL AND id IN (SELECT value FROM json_each(?))`,
+    )
+    .pluck()
+    .all(JSON.stringify(onDevices))
   const text = textIn(db, [...living, ...setAside])
   db.close()
-  return text
+  return [text, ...deleted].join("\n")
 }
 
 /** Words that had been gone before a device crashed. */

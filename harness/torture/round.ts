@@ -80,7 +80,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
         delayMs: random.below(slowestMs + 1),
         beforeCrash: () => {
           const held = devices.map(each => each.heldText())
-          lives.bury([serverText(server.database), ...held].join("\n"))
+          lives.bury([serverText(server.database, devices), ...held].join("\n"))
         },
         ...(original && { original }),
         without,
