@@ -117,6 +117,28 @@ test("words that somebody writes offline into a line that the backup lacks, and 
   expect(linesOnServer(note)).toEqual(["one", "two or three"])
 }, 60_000)
 
+test("what is written offline in a line whose deletion was undone there stands on a restored server", async () => {
+  const { laptop, phone } = await openBoth()
+  const note = await sharePlan(laptop, phone, "one", "two")
+  await hasAllBack(laptop)
+  const restore = await server.backUp()
+  const [, two = ""] = topBlocks(laptop, note)
+  laptop.data.dispatch({ type: "delete", ids: [two] }, undefined, { objectId: note })
+  await hasAllBack(laptop)
+  laptop.goOffline()
+  laptop.data.undo()
+  write(laptop, note, two, "two or three")
+  await laptop.data.flushSaves()
+
+  await restore()
+  for (const client of [laptop, phone]) {
+    await client.goOnline()
+    await hasAllBack(client)
+  }
+  expect(linesOnServer(note)).toEqual(["one", "two or three"])
+  expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
+}, 60_000)
+
 test("a line that was deleted and brought back after the backup isn't deleted again", async () => {
   const { laptop, phone } = await openBoth()
   const note = await sharePlan(laptop, phone, "one", "two")

@@ -164,9 +164,13 @@ const deletionStatements = [
       AND EXISTS (SELECT 1 FROM ps_oplog WHERE row_type = ${owner})
       AND NOT ${isKnownSince("OLD.id", "> OLD.version")};
   END`,
+  // Dropped first, so that an existing database gets the new definition.
+  `DROP TRIGGER IF EXISTS ${table}_came_back`,
+  // Until the server has a row that was brought back here, a restored one may need its deletion.
   `CREATE TRIGGER IF NOT EXISTS ${table}_came_back AFTER INSERT ON ${table}
   BEGIN
-    DELETE FROM local_deletions WHERE row_id = NEW.id;
+    DELETE FROM local_deletions WHERE row_id = NEW.id AND powersync_in_sync_operation();
+    UPDATE local_deletions SET type = 'back ' || type WHERE row_id = NEW.id AND type NOT LIKE 'back %';
   END`,
 ])
 

@@ -209,23 +209,29 @@ const queueReturned = [
  * The last version at which a row was surely still deleted. If another device deleted it, that is the
  * latest version that this device has received.
  */
-const goneAt = `iif(type LIKE 'gone %', max(version, (
+const goneAt = `iif(type LIKE '%gone %', max(version, (
     SELECT ifnull(max(data ->> 'version'), 0) FROM ps_oplog WHERE row_type = 'objects'
   )), version)`
 
 /**
- * Queues the deletions of this device and of others, except for rows that exist again. Those that an earlier
- * version of the application has 'heard' of can be lines that went to another note.
+ * Queues the deletions of this device and of others, except for rows that exist again. Lines that were brought
+ * back here and wait for their upload are deleted first, too: the server would take its earlier ones for somebody
+ * else's. Deletions that an earlier version of the application has 'heard' of can be lines that went to another
+ * note.
  */
 const queueDeletions = (restoredFrom: number) => [
   `INSERT INTO ${uploadQueueTable} (tx_id, data)
-  SELECT ${deletionsTx}, json_object('op', 'DELETE', 'type', replace(type, 'gone ', ''), 'id', row_id,
+  SELECT ${deletionsTx}, json_object('op', 'DELETE', 'id', row_id, 'type',
+    replace(replace(type, 'back ', ''), 'gone ', ''),
     'metadata', gone_at, 'data', json_object('base_version', max(gone_at, 0)))
   FROM (
     SELECT rowid AS place, *, ${goneAt} AS gone_at FROM local_deletions
-    WHERE op > ${restoredFrom} AND type NOT LIKE 'heard %'
+    WHERE op > ${restoredFrom} AND type NOT LIKE '%heard %'
   )
-  WHERE row_id NOT IN (SELECT id FROM blocks UNION ALL SELECT id FROM objects)
+  WHERE iif(type LIKE 'back %',
+      type LIKE '%blocks' AND row_id IN (SELECT data ->> 'id' FROM ${uploadQueueTable}
+        WHERE tx_id > 0 AND data ->> 'op' = 'PUT'),
+      row_id NOT IN (SELECT id FROM blocks UNION ALL SELECT id FROM objects))
     AND row_id NOT IN (SELECT row_id FROM ps_oplog WHERE row_type IN ('blocks', 'objects'))
   ORDER BY place`,
   // The new upload enters them again.
