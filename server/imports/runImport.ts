@@ -122,10 +122,11 @@ const runImportProcess = async (
       }
       child.on("message", message => hear(message as ProcessMessage).catch(reject))
       child.on("error", reject)
-      // V8 ends a process that takes more memory than it may.
-      child.on("exit", async () => {
+      child.on("exit", async code => {
         await writing?.catch(() => {})
-        reject(new MemoryIsUp())
+        // V8 aborts a process that takes more memory than it may. Node's own codes for errors are small.
+        const isError = code !== null && code < 100
+        reject(isError ? new Error(`The import's process ended with ${code}`) : new MemoryIsUp())
       })
       send(task)
       watch = setInterval(() => {
