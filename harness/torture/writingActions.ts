@@ -78,8 +78,10 @@ const typeWord = (user: User) => {
 
 /** Writes on in the line of another tab. */
 export const writeOnIn = async (user: User, objectId: string, id: string) => {
-  const block = stateOf(user).trees.get(objectId)?.blocks.get(id)
-  if (!block || tableCellsOf(block)) return
+  const { objects, trees } = stateOf(user)
+  const block = trees.get(objectId)?.blocks.get(id)
+  const object = objects.get(objectId)
+  if (!block || tableCellsOf(block) || !object || !isLive(object)) return
   user.write("types in the line of the other tab", word =>
     dispatch(
       user,
