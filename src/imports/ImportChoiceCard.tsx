@@ -3,7 +3,7 @@ import { inBrackets } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { formatStorageSize, maxImageBytes } from "#model/links/mediaFiles.ts"
 import { Button } from "#shared/controls/Button.tsx"
-import { formatFileSize } from "../shared/lib/downloads.ts"
+import { formatFileSize } from "#shared/lib/downloads.ts"
 import { ImportDetailsList, ImportProgressBar } from "./ImportJobCard.tsx"
 import type { ImportFile, ImportFolder, SkippedFile, SkippedFiles } from "./importPackage.ts"
 
