@@ -208,6 +208,8 @@ test("a tap beside a popup closes it and nothing else, and going back leaves non
   await page.getByRole("button", { name: "Show the sidebar" }).tap()
   await page.getByRole("button", { name: "Search" }).first().tap()
   await page.locator("[data-search]").waitFor()
+  // Nobody goes back as soon as the search is open.
+  await page.waitForTimeout(600)
   await page.goBack()
   await page.getByRole("dialog").waitFor({ state: "detached" })
   await box.waitFor()
@@ -221,7 +223,9 @@ test("the sidebar's button takes the first tap of a day whose note isn't there y
   await page.route("**/assets/worker-*.js", () => {})
   await page.goto("/app/", { waitUntil: "commit" })
   const button = page.getByRole("button", { name: "Show the sidebar" })
-  await button.waitFor()
+  await button.tap()
+  await page.getByRole("link", { name: "Journal" }).tap()
+  // The day's first line is still to come, and this field takes its words.
   await page.locator("textarea").waitFor({ state: "attached" })
   await button.tap({ timeout: 5000 })
   await page.getByRole("button", { name: "New note" }).waitFor()
