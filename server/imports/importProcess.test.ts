@@ -8,7 +8,7 @@ let server: TestServer
 
 /** A server with little memory, whose imports get even less. */
 beforeEach(async () => {
-  vi.stubEnv("NODE_OPTIONS", "--max-old-space-size=200")
+  vi.stubEnv("NODE_OPTIONS", "--max-old-space-size=300")
   server = await startTestServer({ place: "own process" })
 })
 

@@ -69,8 +69,8 @@ const isSmallMachine = serverMegabytes < 1500
 const placesOf = (name: string): readonly string[] =>
   isSmallMachine ? [name] : [`${name} 1`, `${name} 2`]
 
-/** All imports together get three quarters of what the server has. 10,000 notes need 100 MB. */
-const longMegabytes = Math.round(serverMegabytes / (isSmallMachine ? 2 : 4))
+/** All imports together get half of what the server has. 10,000 notes need 100 MB. */
+const longMegabytes = Math.round(serverMegabytes / (isSmallMachine ? 3 : 6))
 
 const longLane: Lane = {
   places: placesOf("long"),
