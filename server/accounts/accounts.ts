@@ -131,7 +131,8 @@ export const startSession = (store: Store, accountId: string, replaced?: string)
   return token
 }
 
-export const accountOfSession = (store: Store, token: string, now = Date.now()): Account | null => {
+export const accountOfSession = (store: Store, token: string): Account | null => {
+  const now = Date.now()
   const hash = tokenHash(token)
   const found = store.db
     .prepare<[Buffer, number], Account & { expires_at: number }>(

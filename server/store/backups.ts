@@ -17,7 +17,8 @@ import {
 const makeFolder = (path: string) => mkdir(path, { mode: 0o700 })
 
 /** Names a folder by the local time, so that people find it. */
-const datedName = (now = new Date()): string => {
+const datedName = (): string => {
+  const now = new Date()
   const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000)
   return local.toISOString().slice(0, 19).replace("T", "_").replaceAll(":", "-")
 }

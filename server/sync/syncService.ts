@@ -81,9 +81,9 @@ const createWriteCheckpoints = (store: Store): WriteCheckpoints => {
 /** Tokens by which devices prove to the sync service who they are, instead of the session's cookie. */
 interface SyncTokens {
   /** Makes a token that is valid as long as the session. */
-  issue(userId: string, sessionId: string, known: KnownOps, now?: number): string
+  issue(userId: string, sessionId: string, known: KnownOps): string
   /** Null for a token that is forged, damaged or expired, or whose session has ended. */
-  verify(token: string, now?: number): SyncGrant | null
+  verify(token: string): SyncGrant | null
 }
 
 interface Claims extends Omit<SyncGrant, "signedOut"> {
@@ -96,19 +96,20 @@ const createSyncTokens = (store: Store, lifetimeMs: number): SyncTokens => {
   const key = randomBytes(32)
   const sign = (claims: string) => createHmac("sha256", key).update(claims).digest()
   return {
-    issue: (userId, sessionId, known, now = Date.now()) => {
-      const content: Claims = { userId, sessionId, known, expiresAt: now + lifetimeMs }
+    issue: (userId, sessionId, known) => {
+      const expiresAt = Date.now() + lifetimeMs
+      const content: Claims = { userId, sessionId, known, expiresAt }
       const claims = Buffer.from(JSON.stringify(content)).toString("base64url")
       return `${claims}.${sign(claims).toString("base64url")}`
     },
-    verify: (token, now = Date.now()) => {
+    verify: token => {
       const [claims = "", signature = ""] = token.split(".")
       const given = Buffer.from(signature, "base64url")
       const expected = sign(claims)
       if (given.length !== expected.length || !timingSafeEqual(given, expected)) return null
       const content = JSON.parse(Buffer.from(claims, "base64url").toString()) as Claims
       const { userId, sessionId = "", known, expiresAt } = content
-      const signedOut = expiresAt > now ? sessionEndSignal(store, sessionId) : null
+      const signedOut = expiresAt > Date.now() ? sessionEndSignal(store, sessionId) : null
       return signedOut && { userId, known, expiresAt, signedOut }
     },
   }

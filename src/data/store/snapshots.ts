@@ -32,34 +32,27 @@ export const readFavorites = async (db: RowReader = syncDatabase): Promise<strin
 const readTreesOf = async (
   ids: readonly string[],
   objects: ReadonlyMap<string, unknown>,
-  db?: RowReader,
 ): Promise<Map<string, BlockTree>> => {
-  const trees = treesFromRows(await readBlockRows(`b.object_id ${inIds}`, [idList(ids)], db))
+  const trees = treesFromRows(await readBlockRows(`b.object_id ${inIds}`, [idList(ids)]))
   for (const id of ids) if (objects.has(id) && !trees.has(id)) trees.set(id, emptyTree)
   return trees
 }
 
 /** Every object, and the outlines of the given ones. */
-export const readStoreSnapshot = async (
-  ids: readonly string[],
-  db?: RowReader,
-): Promise<StoreSnapshot> => {
-  const objects = objectsFromRows(await readAllObjectRows(db))
+export const readStoreSnapshot = async (ids: readonly string[]): Promise<StoreSnapshot> => {
+  const objects = objectsFromRows(await readAllObjectRows())
   return {
     objects,
-    trees: await readTreesOf(ids, objects, db),
-    redirects: await readRedirects(db),
-    favorites: await readFavorites(db),
+    trees: await readTreesOf(ids, objects),
+    redirects: await readRedirects(),
+    favorites: await readFavorites(),
   }
 }
 
 /** Only the given objects. */
-export const readObjectsSnapshot = async (
-  ids: readonly string[],
-  db?: RowReader,
-): Promise<StoreSnapshot> => {
-  const objects = objectsFromRows(await readObjectRows(`WHERE id ${inIds}`, [idList(ids)], db))
-  return { objects, trees: await readTreesOf(ids, objects, db) }
+export const readObjectsSnapshot = async (ids: readonly string[]): Promise<StoreSnapshot> => {
+  const objects = objectsFromRows(await readObjectRows(`WHERE id ${inIds}`, [idList(ids)]))
+  return { objects, trees: await readTreesOf(ids, objects) }
 }
 
 // Comparing

@@ -65,7 +65,8 @@ interface UndoToast<State> extends Transaction<State> {
 }
 
 /** For changes that the outline can't undo by itself, since they touch more than outlines. */
-export const showUndoToast = <State>(
-  { message, objectId, ...transaction }: UndoToast<State>,
-  offer?: UndoOffer,
-): void => offerUndo(message, pushTransactionEntry(objectId, transaction), offer)
+export const showUndoToast = <State>({
+  message,
+  objectId,
+  ...transaction
+}: UndoToast<State>): void => offerUndo(message, pushTransactionEntry(objectId, transaction))

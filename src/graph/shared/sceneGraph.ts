@@ -189,10 +189,10 @@ export class SceneGraph {
     for (const node of [...nodes].sort(byWeight)) if (!isPlaced(node)) placeFrom([node])
   }
 
-  private link(source: SceneNode, target: SceneNode, fade = 0): void {
+  private link(source: SceneNode, target: SceneNode): void {
     const key = linkKey(source, target)
     if (source === target || this.linksByKey.has(key)) return
-    const link = { source, target, fade }
+    const link = { source, target, fade: 0 }
     this.links.push(link)
     this.linksByKey.set(key, link)
     source.near.add(target)

@@ -2,7 +2,7 @@
 import { flushSync } from "react-dom"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { markdownLookups } from "#data/objects/findObjects.ts"
-import { type NoteLayout, noteLayoutOf } from "#data/objects/noteLayouts.ts"
+import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import {
   type ClipboardBlocks,
   htmlClipboardSpecs,
@@ -21,14 +21,13 @@ import { dispatchAndSelect, outlineStore } from "#model/store/outlineStore.ts"
 import { pictureData } from "../kinds/image/pictureData.ts"
 import { deleteSelected, type SelectedBlocks } from "./selectedBlocks.ts"
 
-const layoutIs = ({ objectId }: ResolvedPane, layout: NoteLayout): boolean =>
-  noteLayoutOf(objectId) === layout
+const isDocument = ({ objectId }: ResolvedPane): boolean => noteLayoutOf(objectId) === "document"
 
 /** The blocks in the form in which they are written to the clipboard. */
 export const blocksToCopy = (pane: ResolvedPane, ids: readonly string[], keepIds = false) => ({
   specs: specsFromTree(pane.tree, topLevelBlocks(pane.tree, ids), keepIds),
   ctx: { ...markdownLookups, imageData: pictureData() },
-  document: layoutIs(pane, "document"),
+  document: isDocument(pane),
 })
 
 export const copySelected = ({ pane, ids }: SelectedBlocks, clipboard: DataTransfer): void => {
@@ -64,7 +63,7 @@ export const pasteAfterSelected = (
     if (target) void importFiles(clipboard.files, target)
     return true
   }
-  const read = readBlocks(clipboard, layoutIs(pane, "document"))
+  const read = readBlocks(clipboard, isDocument(pane))
   if (!read) return false
   const blocks = resolvePastedLinks(pastedBlocks(read, outlineStore.getState().trees))
   const afterId = topLevelBlocks(pane.tree, ids).at(-1)!

@@ -93,10 +93,8 @@ export const handledShortcutId = (
 const anywhereRows = commandRows.filter(([, { where }]) => where === "anywhere")
 
 /** The command that the keys stand for even while a text is edited. */
-export const anywhereShortcutId = (
-  event: KeyboardEvent,
-  platform = currentPlatform(),
-): CommandId | null => firstMatch(anywhereRows, event, platform)
+export const anywhereShortcutId = (event: KeyboardEvent): CommandId | null =>
+  firstMatch(anywhereRows, event, currentPlatform())
 
 export const singleKeyShortcutId = (
   event: KeyboardEvent,
@@ -129,11 +127,14 @@ const isCompletedBy =
     start === begun && matchesCombination(event, end!, platform)
 
 /** Whether the key completes a sequence of two keys. */
-export const endsSequence = (event: KeyboardEvent, platform = currentPlatform()): boolean =>
-  sequencePending() &&
-  commandRows.some(([, row]) =>
-    sequenceSteps(row, platform).some(isCompletedBy(event, sequenceStart, platform)),
+export const endsSequence = (event: KeyboardEvent): boolean => {
+  const platform = currentPlatform()
+  const isCompleted = isCompletedBy(event, sequenceStart, platform)
+  return (
+    sequencePending() &&
+    commandRows.some(([, row]) => sequenceSteps(row, platform).some(isCompleted))
   )
+}
 
 interface SequenceTracker {
   readonly reset: () => void
