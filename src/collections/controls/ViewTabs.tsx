@@ -13,17 +13,19 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { isDragClick } from "#shared/lib/pointerDrag.ts"
 import { LayoutIcon, layoutLabel, layouts, viewDisplayName } from "../views/viewLabels.tsx"
 
+export interface ViewEdits {
+  readonly onRename: (id: string, name: string) => void
+  readonly onDuplicate: (id: string) => void
+  readonly onRemove: (id: string) => void
+  readonly onMove: (id: string, targetId: string, after: boolean) => void
+  readonly onCreate: (layout: ViewLayout) => void
+}
+
 interface ViewTabsProps {
   readonly views: readonly DatabaseView[]
   readonly current: string
   readonly onSelect: (id: string) => void
-  readonly edits?: {
-    readonly onRename: (id: string, name: string) => void
-    readonly onDuplicate: (id: string) => void
-    readonly onRemove: (id: string) => void
-    readonly onMove: (id: string, targetId: string, after: boolean) => void
-    readonly onCreate: (layout: ViewLayout) => void
-  }
+  readonly edits?: ViewEdits
 }
 
 const tabClass =
@@ -53,7 +55,7 @@ const EditableTabs = ({
   current,
   onSelect,
   edits,
-}: ViewTabsProps & { readonly edits: NonNullable<ViewTabsProps["edits"]> }) => {
+}: ViewTabsProps & { readonly edits: ViewEdits }) => {
   const [named, setNamed] = useState<string | null>(null)
   const [menu, setMenu] = useState<string | null>(null)
   /** Whether the menu was open before the press. Then the press closes it and doesn't open it again. */

@@ -10,8 +10,8 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
-import type { DatabaseView, ViewFilter } from "#model/views/viewDefinitions.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import type { ViewFilter } from "#model/views/viewDefinitions.ts"
 import type { ViewLayout } from "#model/views/viewLayouts.ts"
 import { viewLayouts } from "#model/views/viewLayouts.ts"
 import { offerToOpen } from "#objects/fields/takenTitle.ts"
@@ -20,7 +20,6 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { EmptyState, SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { appShellKind } from "#shared/lib/platform.ts"
-import { showToast } from "#shared/lib/toasts.ts"
 import { useHasFinePointer, useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { BatchLayoutSection } from "../batch/BatchConfirms.tsx"
 import { useBatchSelection } from "../batch/useBatchSelection.tsx"
@@ -43,20 +42,7 @@ import {
 import { useSteadyRows } from "../views/useSteadyRows.ts"
 import { availableColumns } from "../views/viewColumns.ts"
 import { boardGroupOptions, groupOptions, type ViewGroup } from "../views/viewGroups.ts"
-import { layoutLabel, viewDisplayName } from "../views/viewLabels.tsx"
-import {
-  addView,
-  bringBackView,
-  duplicateView,
-  moveView,
-  pickView,
-  removeView,
-  scopeViews,
-  setScopeViews,
-  storedViews,
-  updateView,
-  viewsScopeKey,
-} from "../views/viewLists.ts"
+import { type OwnViews, useEditableViews } from "./useEditableViews.ts"
 import { ViewSearchField } from "./ViewSearchField.tsx"
 import { ViewSettingsPanel } from "./ViewSettingsPanel.tsx"
 import {
@@ -67,7 +53,12 @@ import {
   newItemClass,
 } from "./viewCommands.ts"
 
-type Views = readonly DatabaseView[]
+/** The first objects of a list, and a way to the others. */
+interface Preview {
+  readonly limit: number
+  readonly expanded: boolean
+  readonly onExpanded: (isExpanded: boolean) => void
+}
 
 interface NotesDatabaseProps {
   readonly scope: CollectionScope
@@ -79,23 +70,39 @@ interface NotesDatabaseProps {
   /** Shown at the end of the toolbar. */
   readonly actions?: ReactNode
   /** The views of a database. Without these, the views belong to the scope. */
-  readonly own?: {
-    readonly views: Views
-    /** Reads the latest views, even if they haven't been drawn yet. */
-    readonly read: () => Views
-    readonly write: (views: Views) => void
-  }
+  readonly own?: OwnViews
   /** Filters that hold in every view and aren't shown. */
   readonly fixed?: readonly ViewFilter[]
   readonly onCreate?: (title: string, group: ViewGroup) => Promise<TitleAnswer>
-  readonly preview?: {
-    readonly limit: number
-    readonly expanded: boolean
-    readonly onExpanded: (isExpanded: boolean) => void
-  }
+  readonly preview?: Preview
 }
 
 const noFilters: readonly ViewFilter[] = []
+
+interface PreviewFooterProps {
+  readonly preview: Preview
+  readonly shown: number
+  readonly total: number
+}
+
+const PreviewFooter = ({ preview, shown, total }: PreviewFooterProps) => (
+  <footer
+    data-preview-footer=""
+    className="mt-2 flex items-center gap-2 text-xs text-muted-foreground"
+  >
+    {translate("database.showing", { shown, total })}
+    <Button
+      look="quiet"
+      size="sm"
+      data-preview-toggle=""
+      onClick={() => preview.onExpanded(!preview.expanded)}
+    >
+      {preview.expanded
+        ? translate("tagWall.showLess")
+        : translate("tagWall.showAll", { count: total })}
+    </Button>
+  </footer>
+)
 
 export const NotesDatabase = ({
   scope,
@@ -114,10 +121,7 @@ export const NotesDatabase = ({
   const language = useLanguage()
   const [opening, setOpening] = useState<number | null>(null)
   const [isSearching, setSearching] = useState(q !== "")
-  const scopeKey = viewsScopeKey(scope)
-  const stored = useStateStore(storedViews.store, ({ value }) => value)
-  const views = own?.views ?? scopeViews(stored, scopeKey)
-  const view = pickView(views, viewId)
+  const { views, view, change, edits } = useEditableViews({ scope, own, viewId, onViewId, root })
   const inNote = own !== undefined
   const filters = [...fixed, ...view.filters]
   const context = useQueryContext(undefined, inNote ? filters : noFilters)
@@ -126,21 +130,6 @@ export const NotesDatabase = ({
   const { properties, group, titleOf, liveTag, isListed } = query
   const place = [scope.classId, scope.tag, view.id].join()
   const groups = useSteadyRows(query.groups, place, root)
-
-  const readViews = own?.read ?? (() => scopeViews(storedViews.get(), scopeKey))
-  /**
-   * Changes the latest list of views, since another device or window may have
-   * changed it after it was drawn.
-   */
-  const commit = (change: (views: Views) => Views) => {
-    const current = readViews()
-    const next = change(current)
-    if (next === current) return
-    if (own) own.write(next)
-    else void setScopeViews(scopeKey, next)
-  }
-  const change = (patch: Partial<DatabaseView>) =>
-    commit(current => updateView(current, view.id, patch))
 
   const objects = distinctObjects(groups)
   const count = objects.length
@@ -157,22 +146,6 @@ export const NotesDatabase = ({
     const place = view.filters.findIndex(filter => filter.field === field)
     setOpening(place < 0 ? view.filters.length : place)
     if (place < 0) change({ filters: [...view.filters, defaultNewFilter(field, properties)] })
-  }
-  /** Removes a view, with a way to undo that: its filters, columns and order may have taken long to make. */
-  const remove = (id: string) => {
-    const current = readViews()
-    const removed = pickView(current, id)
-    const at = current.indexOf(removed)
-    commit(list => removeView(list, id))
-    if (id === view.id) onViewId(readViews()[0]!.id)
-    const bringBack = () => {
-      commit(list => bringBackView(list, removed, at))
-      if (root.current?.isConnected) onViewId(id)
-    }
-    showToast(translate("notesDb.viewDeleted", { name: viewDisplayName(removed) }), {
-      duration: 8000,
-      action: { label: translate("registry.undo"), run: bringBack },
-    })
   }
   const canCreate = useCallback(
     (target: ViewGroup): boolean =>
@@ -277,30 +250,7 @@ export const NotesDatabase = ({
       {header?.(count)}
       <div data-notes-toolbar="" className="flex flex-wrap items-center gap-1">
         <div className="me-auto min-w-0 max-md:basis-full">
-          <ViewTabs
-            views={views}
-            current={view.id}
-            onSelect={onViewId}
-            edits={{
-              onRename: (id, name) => commit(current => updateView(current, id, { name })),
-              onDuplicate: id => {
-                const newId = crypto.randomUUID()
-                const name = viewDisplayName(pickView(views, id))
-                commit(current =>
-                  duplicateView(current, id, newId, translate("notesDb.copyName", { name })),
-                )
-                onViewId(newId)
-              },
-              onRemove: remove,
-              onMove: (id, target, after) =>
-                commit(current => moveView(current, id, target, after)),
-              onCreate: layout => {
-                const newId = crypto.randomUUID()
-                commit(current => addView(current, newId, layout, layoutLabel(layout)))
-                onViewId(newId)
-              },
-            }}
-          />
+          <ViewTabs views={views} current={view.id} onSelect={onViewId} edits={edits} />
         </div>
         <FieldPicker
           fields={fields}
@@ -396,25 +346,11 @@ export const NotesDatabase = ({
           )}
       </div>
       {isCut && count > preview.limit && (
-        <footer
-          data-preview-footer=""
-          className="mt-2 flex items-center gap-2 text-xs text-muted-foreground"
-        >
-          {translate("database.showing", {
-            shown: preview.expanded ? count : shownCount(shown, collapsed),
-            total: count,
-          })}
-          <Button
-            look="quiet"
-            size="sm"
-            data-preview-toggle=""
-            onClick={() => preview.onExpanded(!preview.expanded)}
-          >
-            {preview.expanded
-              ? translate("tagWall.showLess")
-              : translate("tagWall.showAll", { count })}
-          </Button>
-        </footer>
+        <PreviewFooter
+          preview={preview}
+          shown={preview.expanded ? count : shownCount(shown, collapsed)}
+          total={count}
+        />
       )}
       {batch.ui}
     </div>

@@ -18,8 +18,8 @@ import { compareBySorts } from "./sortObjects.ts"
 import {
   defaultGroupOf,
   type GroupSurroundings,
-  groupObjects,
   type ViewGroup,
+  viewGroupsOf,
 } from "./viewGroups.ts"
 
 export interface QueryOptions {
@@ -137,7 +137,7 @@ export const queryCollection = (
   const { filters, sorts, group = defaultGroupOf(scope.classId), keepEmpty = false } = options
   const shown = sorted.filter(searchSelector(options.search, surroundings.titleOf))
   const properties = scopeProperties(scope, filters)
-  return groupObjects(shown, group, properties, surroundings, { sorts, keepEmpty })
+  return viewGroupsOf(shown, group, properties, surroundings, { sorts, keepEmpty })
 }
 
 // Shortens the groups of a view, for previews that show only the first objects

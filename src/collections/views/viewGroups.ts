@@ -178,7 +178,7 @@ export const groupLabel = (group: string, properties: Properties): string => {
 
 const canGroup = ({ kind }: PropertyDefinition): boolean => kindInfo(kind).group
 
-export const groupObjects = (
+export const viewGroupsOf = (
   objects: readonly ObjectRecord[],
   group: string,
   properties: Properties,
