@@ -368,7 +368,7 @@ test.each(["the key for new notes", "its path", "its day"])(
     const page = await openReady(device, `/o/${ids.Here}`)
     await waitUntilSaved(page)
     const place = way === "its day" ? "/journal/2024-05-01" : "/path?p=Slow+one"
-    const start = page.getByRole("button", { name: "Start writing" })
+    const start = page.getByRole("button", { name: "Start writing", exact: true })
     const isByKey = way === "the key for new notes"
     if (isByKey) {
       await page.keyboard.press("n")
