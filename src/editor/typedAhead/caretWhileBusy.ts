@@ -12,13 +12,13 @@ import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { expectCaret, expectLine, hasTypedAhead, takeTyped } from "./comingCaret.ts"
-import { type HeldText, plainTextOf, writeHeld } from "./heldText.ts"
+import { type HeldText, plainTextOfHeld, writeHeld } from "./heldText.ts"
 import { existingNote } from "./typedText.ts"
 
 /** The title of a task is a field with one line. */
 const writeWhereFocused = (held: HeldText): void => {
   if (activeEditor?.view.hasFocus()) writeHeld(activeEditor.view, held)
-  else document.execCommand("insertText", false, plainTextOf(held).replace(/\s+/g, " "))
+  else document.execCommand("insertText", false, plainTextOfHeld(held).replace(/\s+/g, " "))
 }
 
 /** Waits until no notes are busy, also if an undo that was pressed meanwhile takes its time. */

@@ -84,7 +84,7 @@ export const partsOf = ({ text, pastes = [] }: HeldText): readonly (string | Dat
 export const plainTextOfPaste = (paste: DataTransfer): string =>
   paste.getData("text/plain").replace(/\r\n?/g, "\n")
 
-export const plainTextOf = (held: HeldText): string =>
+export const plainTextOfHeld = (held: HeldText): string =>
   partsOf(held)
     .map(part => (typeof part === "string" ? part : plainTextOfPaste(part)))
     .join("")

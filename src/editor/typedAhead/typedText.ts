@@ -18,7 +18,7 @@ import { firstLineOf, isPlainEmpty } from "#model/ops/blockContent.ts"
 import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
-import { type HeldText, partsOf, plainTextOf, plainTextOfPaste } from "./heldText.ts"
+import { type HeldText, partsOf, plainTextOfHeld, plainTextOfPaste } from "./heldText.ts"
 
 /** A note that somebody writes in before its lines are loaded, or before it is made. */
 export interface AwaitedNote {
@@ -159,7 +159,7 @@ export const unfinishedText = ({ held, note, onKept }: TypedText): UnfinishedTex
   // Words from the first field have a record of their own.
   if (!held.text || onKept) return null
   try {
-    const text = plainTextOf(held)
+    const text = plainTextOfHeld(held)
     const data: UnwrittenText = { objectId: note.idNow(), part: note.part, text }
     return { kind: "typedText", data }
   } catch {
@@ -174,7 +174,7 @@ export const writeUnwrittenText = ({ objectId, part, text }: UnwrittenText): Pro
 
 const keepElsewhere = ({ held, note: { keep }, onKept }: TypedText): boolean => {
   if (!keep) return false
-  keep(plainTextOf(held))
+  keep(plainTextOfHeld(held))
   onKept?.()
   return true
 }
