@@ -392,7 +392,7 @@ test("blocks are searched for 250 ms after the last key, and late answers are dr
   await page.waitForTimeout(400)
   expect(asked).toEqual([])
   await type("o")
-  await page.waitForTimeout(400)
+  await expect.poll(() => asked).toEqual(["so"])
   await type("m")
   await type("e")
   await expect.poll(rows).toEqual(["something else\nA note", "some far away\nFoo"])

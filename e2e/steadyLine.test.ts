@@ -213,8 +213,7 @@ test("whoever enters the line that is written in finds it at the top of the page
   const before = await lineTop(page)
   await page.locator(`${outline} [data-bullet]`).last().tap()
   await page.locator(outline).getByText("line 0").waitFor({ state: "detached" })
-  await page.waitForTimeout(300)
-  expect(await lineTop(page)).toBeLessThan(before / 2)
+  await expect.poll(() => lineTop(page)).toBeLessThan(before / 2)
 })
 
 test("what one puts in is in sight with the caret, and what one presses stays under the pointer", async () => {

@@ -257,10 +257,12 @@ test("what one tab goes on typing is not taken over by another before its end", 
     return new Promise(() => {})
   }
   write(left, note, id, "one and")
-  void right.data.takeTurn(() => pause(100))
+  let endTurn = () => {}
+  void right.data.takeTurn(() => new Promise<void>(resolve => (endTurn = resolve)))
   const taking = right.data.finishAllWrites()
   await pause(50)
   write(left, note, id, "one and two")
+  endTurn()
   await taking
   left.closeTab()
   await shows(right, note, "one and two")
