@@ -1,7 +1,7 @@
 /** Passwords are computed in threads of their own. Node's threads are left to those who read files. */
 import type { Worker } from "node:worker_threads"
 import { createQueue } from "#shared/lib/queue.ts"
-import { startThread } from "../fairness/fairShares.ts"
+import { startThread } from "../fairness/ownProcesses.ts"
 
 export interface PasswordTask {
   readonly password: string

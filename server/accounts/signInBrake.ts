@@ -1,5 +1,5 @@
 import { isIPv6 } from "node:net"
-import { createTurns } from "../fairness/fairShares.ts"
+import { createTurns } from "../fairness/turns.ts"
 
 export interface SignInAttempt {
   /** The name of the account. */

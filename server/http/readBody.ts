@@ -1,5 +1,6 @@
 import type { IncomingMessage } from "node:http"
-import { measureJson, nextTurn } from "../fairness/fairShares.ts"
+import { measureJson } from "../fairness/measureJson.ts"
+import { nextTurn } from "../fairness/turns.ts"
 import { busy, failure } from "./reply.ts"
 import { roomOf } from "./requestRoom.ts"
 

@@ -8,7 +8,7 @@ import { crc32, inflateRawSync } from "node:zlib"
 import { Entry, fromRandomAccessReaderPromise, RandomAccessReader, type ZipFile } from "yauzl"
 import type { ImportReason } from "#exchange/importSources.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { measureJson } from "../fairness/fairShares.ts"
+import { measureJson } from "../fairness/measureJson.ts"
 
 /** A package that can't be imported. Devices have a text for each reason. */
 export class PackageRefused extends Error {

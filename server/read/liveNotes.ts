@@ -1,6 +1,6 @@
 import type { TitleOf } from "#model/content/contentText.ts"
 import type { Account } from "../accounts/accounts.ts"
-import { createBreaks } from "../fairness/fairShares.ts"
+import { createBreaks } from "../fairness/turns.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 
 /** The account whose notes are read. */

@@ -6,7 +6,7 @@ import { blockSearchText, hasMediaName, namedMediaKinds } from "#model/links/med
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import type { Account } from "../accounts/accounts.ts"
-import { createBreaks, createTurns } from "../fairness/fairShares.ts"
+import { createBreaks, createTurns } from "../fairness/turns.ts"
 import { bodyBucket, type SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"

@@ -1,5 +1,5 @@
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { createBreaks, createTurns } from "../fairness/fairShares.ts"
+import { createBreaks, createTurns } from "../fairness/turns.ts"
 import type { Route } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import { failure, json } from "../http/reply.ts"

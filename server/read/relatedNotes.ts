@@ -1,7 +1,7 @@
 import { beginsSpaced } from "#model/find/wordBounds.ts"
 import { classIds, datedKeys, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
 import { searchKey } from "#model/titles/titleKeys.ts"
-import { createBreaks } from "../fairness/fairShares.ts"
+import { createBreaks } from "../fairness/turns.ts"
 import { perStore } from "../store/openStore.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { previewLines } from "./notePreviews.ts"

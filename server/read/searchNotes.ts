@@ -11,7 +11,7 @@ import {
 } from "#model/find/lineSearch.ts"
 import { blockSearchText } from "#model/links/mediaFiles.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
-import { createBreaks } from "../fairness/fairShares.ts"
+import { createBreaks } from "../fairness/turns.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { type LiveNote, liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"

@@ -4,8 +4,8 @@
  */
 import type { Duplex } from "node:stream"
 import type { WebSocket } from "ws"
-import { nextTurn } from "../fairness/fairShares.ts"
 import type { Room } from "../fairness/memoryBudget.ts"
+import { nextTurn } from "../fairness/turns.ts"
 
 /** Finds the frames in what a client sends, and passes on the first byte of each. */
 const followFrames = (begin: (first: number) => void) => {

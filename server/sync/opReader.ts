@@ -1,3 +1,4 @@
+/** Reads the log of operations (see `rowStore.ts`) in the format of the sync client. */
 import { deserialize, serialize } from "bson"
 import { perStore, type Store } from "../store/openStore.ts"
 

@@ -1,16 +1,18 @@
+/** The sync service: the tokens and web sockets of devices, and the memory for their streams. */
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto"
 import type { IncomingMessage } from "node:http"
 import type { Duplex } from "node:stream"
 import { type WebSocket, WebSocketServer } from "ws"
 import { accountOfSession, noticeEndedSessions, sessionEndSignal } from "../accounts/accounts.ts"
-import { nextTurn } from "../fairness/fairShares.ts"
 import { openRoom } from "../fairness/memoryBudget.ts"
+import { nextTurn } from "../fairness/turns.ts"
 import { busy, failure } from "../http/reply.ts"
 import { sessionOf } from "../http/requestHead.ts"
 import type { Store } from "../store/openStore.ts"
 import { countArriving } from "./arrivingMessages.ts"
+import type { LinePace } from "./linePace.ts"
 import { createOpReader } from "./opReader.ts"
-import { type LinePace, type RSocketHandlers, serveRSocket } from "./rsocket.ts"
+import { type RSocketHandlers, serveRSocket } from "./rsocket.ts"
 import { hasLostSince, type KnownOps } from "./serverStarts.ts"
 import {
   maxRequestBytes,

@@ -5,7 +5,7 @@ import { deserialize } from "bson"
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import { createRandom } from "../../harness/random.ts"
 import { createAccount } from "../accounts/accounts.ts"
-import { nextTurn } from "../fairness/fairShares.ts"
+import { nextTurn } from "../fairness/turns.ts"
 import { openStore, type Store } from "../store/openStore.ts"
 import { createSyncService, type SyncService } from "./syncService.ts"
 

@@ -1,14 +1,16 @@
+/** The stream by which a device gets its rows: what it asks for, and the lines of the answer. */
 import { serialize } from "bson"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { createBreaks, measureJson, nextTurn } from "../fairness/fairShares.ts"
 import { whenConsistent } from "../fairness/groupCommit.ts"
+import { measureJson } from "../fairness/measureJson.ts"
+import { createBreaks, nextTurn } from "../fairness/turns.ts"
 import { failure } from "../http/reply.ts"
 import { bodyBucket, globalBucket, spaceBucket, userBucket } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
+import type { LinePace } from "./linePace.ts"
 import { type BucketState, emptyBucket, type OpReader } from "./opReader.ts"
-import type { LinePace } from "./rsocket.ts"
 import type { KnownOps } from "./serverStarts.ts"
 
 /** A device's request for a stream. */

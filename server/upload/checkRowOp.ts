@@ -6,7 +6,7 @@ import {
 } from "#exchange/syncedTables.ts"
 import { soundProperties } from "#model/objects/objectRecord.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { measureJson } from "../fairness/fairShares.ts"
+import { measureJson } from "../fairness/measureJson.ts"
 import type { SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import type { RejectReason } from "./uploadProtocol.ts"

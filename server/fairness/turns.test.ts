@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { nextTurn } from "./fairShares.ts"
+import { nextTurn } from "./turns.ts"
 
 test("whoever waits for a turn is behind one work of each other account, not behind all", async () => {
   const done: string[] = []
