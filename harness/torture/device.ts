@@ -7,13 +7,14 @@ import { todayString } from "#model/dates/timeZone.ts"
 import { pause } from "#shared/lib/pause.ts"
 import type { Random } from "../random.ts"
 import { shareDatabase } from "../sharedDatabase.ts"
-import { openClient, type PageOptions, type TestAccount, type TestClient } from "../testClient.ts"
+import { openClient, type TestAccount, type TestClient } from "../testClient.ts"
 import type { TestServer } from "../testServer.ts"
 import { classActions } from "./classActions.ts"
 import { fileActions } from "./fileActions.ts"
 import { followMerge, noteActions } from "./noteActions.ts"
 import { taskActions } from "./taskActions.ts"
 import { templateActions } from "./templateActions.ts"
+import { type Refusal, watchUploads } from "./uploadRecords.ts"
 import { sitDown, type User } from "./user.ts"
 import { type WordLives, wordsIn } from "./wordLives.ts"
 import {
@@ -49,13 +50,6 @@ export interface Device {
   /** Goes online, and waits for all running actions. Returns those that don't end. */
   calmDown(): Promise<readonly string[]>
   close(): Promise<void>
-}
-
-/** A change that the server didn't accept as it was. */
-export interface Refusal {
-  readonly operationId: string
-  readonly id: string
-  readonly status: string
 }
 
 interface DeviceOptions {
@@ -99,30 +93,6 @@ const receivedTexts = [
   `SELECT content || ifnull(props, '') FROM blocks
   WHERE id NOT IN (SELECT row_id FROM ps_oplog WHERE row_type = 'blocks')`,
 ]
-
-interface UploadedChange {
-  readonly table: string
-  readonly data?: Readonly<Record<string, unknown>> & {
-    readonly __before?: Readonly<Record<string, string>>
-  }
-}
-
-const propertyIds = (definition: unknown): string[] =>
-  JSON.parse(String(definition ?? "{}")).properties?.map(({ id }: { id: string }) => id) ?? []
-
-/** The values that notes had for the properties which these changes delete. */
-const wordsOfDeletedProperties = (ops: readonly UploadedChange[]): string[] => {
-  const deleted = ops.flatMap(({ table, data }) => {
-    if (table !== "object_classes" || !data?.definition) return []
-    const kept = propertyIds(data.definition)
-    return propertyIds(data.__before?.definition).filter(id => !kept.includes(id))
-  })
-  return ops.flatMap(({ table, data }) => {
-    if (table !== "objects" || !data?.properties) return []
-    const before = JSON.parse(data.__before?.properties ?? "{}")
-    return wordsIn(JSON.stringify(deleted.map(id => before[id])))
-  })
-}
 
 /** How long users wait for an action before they do something else or close the page. */
 const patienceMs = 2000
@@ -168,7 +138,7 @@ const startPage = async ({ data }: TestClient) => {
 }
 
 export const openTorturedDevice = async (options: DeviceOptions): Promise<Device> => {
-  const { name, server, account, random, lives, faults, refusals, written } = options
+  const { name, server, account, random, lives, faults } = options
   const { delayMs, without, beforeCrash } = options
   const users: User[] = []
   /** Functions that end the waiting for an action when its page is closed. */
@@ -184,34 +154,7 @@ export const openTorturedDevice = async (options: DeviceOptions): Promise<Device
   let isBeingCopied = false
   let opening: Promise<unknown> = Promise.resolve()
   let client: TestClient
-
-  const onUpload: PageOptions["onUpload"] = (request, answer) => {
-    const { ops, operationId: sentAs } = JSON.parse(request)
-    const { results, taken = [], clientId } = JSON.parse(answer)
-    const operationId = clientId ? sentAs.replace(/^[^:]+/, clientId) : sentAs
-    const lines = taken.map((row: { id: string }) => row.id)
-    // Another tab may have added a value after the user has looked.
-    const applied = (_: unknown, index: number) => results[index]?.status === "applied"
-    const deleted = wordsOfDeletedProperties(ops.filter(applied))
-    if (deleted.length) lives.letGo(deleted, `${name} has deleted the property`)
-    for (const [index, { op, table, id, data }] of ops.entries()) {
-      const notYet = { status: lines.includes(id) ? "taken by others" : "not yet" }
-      const { status, reason = "" } = results[index] ?? notYet
-      const { __before: before = {}, base_version: version, ...values } = data
-      const [old, words] = [before, values].map(each => wordsIn(JSON.stringify(each)).join(" "))
-      // Rows that are sent again to a restored server have a negative number.
-      if (!/:-\d+$/.test(operationId)) for (const word of wordsIn(words!)) written.add(word)
-      const place = table === "object_classes" ? (values.class_id ?? before.class_id ?? id) : id
-      const what = `${op} ${table} ${place.slice(0, 8)} (${Object.keys(values).join(" ")})`
-      const texts = `from version ${version}, ${old || "no word"} → ${words || "no word"}`
-      lives.report(`${name} uploaded ${what} ${texts} as ${operationId}: ${status} ${reason}`)
-      // A property may have been added to the class at the moment of its deletion.
-      if (op === "DELETE" && table === "object_classes" && status === "applied") {
-        lives.letGo(wordsIn(JSON.stringify(before)), `${name} deletes the class`)
-      }
-      if (["conflict", "rejected"].includes(status)) refusals.push({ operationId, id, status })
-    }
-  }
+  const onUpload = watchUploads(name, options)
 
   const takeSeat = async (next: TestClient) => {
     client = next

@@ -7,26 +7,29 @@ import {
   brokenRows,
   brokenTrees,
   disagreement,
-  dugUpWords,
   failedPackages,
   filesOnlyOnServer,
-  latestVersion,
-  lostWords,
   missingFiles,
-  onlyOnServer,
   orphans,
   ownConflicts,
+  unrecordedRefusals,
+  watchVersions,
+} from "./checks.ts"
+import { type Device, openTorturedDevice } from "./device.ts"
+import {
+  dugUpWords,
+  latestVersion,
+  lostWords,
+  onlyOnServer,
   returnedWords,
   serverAccount,
   serverText,
   settledPlaces,
-  unrecordedRefusals,
-  watchVersions,
-} from "./checks.ts"
-import { type Device, openTorturedDevice, type Refusal } from "./device.ts"
+} from "./foundWords.ts"
 import { moveIn } from "./movingIn.ts"
 import { clearDraft, shortenList, writeDraft, writeList } from "./noteActions.ts"
 import { makeDayTemplate } from "./templateActions.ts"
+import type { Refusal } from "./uploadRecords.ts"
 import { createWordLives, wordsIn } from "./wordLives.ts"
 
 interface RoundOptions {

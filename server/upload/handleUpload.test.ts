@@ -44,6 +44,10 @@ beforeEach(() => {
 
 afterEach(() => server.close())
 
+/** Uploads a single change, as a page sends it that knows less than its device. */
+const send = (operationId: string, op: object) =>
+  handleUpload(server.store, server.account, { operationId, ops: [op] }).results[0]!.status
+
 const read = (table: SyncedTable, id: string): Row | undefined => {
   const row = server.store.readRow(table, id)
   return row?.deleted_at == null || table === "objects" ? row : undefined
@@ -413,10 +417,9 @@ test("a merged tag leaves the notes that had it as old as they were", () => {
 })
 
 test("what two pages of one device write in one line is kept, whatever becomes of the line", () => {
-  const { store, account } = server
   const contentOf = (text: string) => ({ content: textContent(text) })
   let count = 100
-  const send = (op: string, version: number, before: string | null, text?: string) => {
+  const write = (op: string, version: number, before: string | null, text?: string) => {
     const known = before === null ? {} : { base_version: version, __before: contentOf(before) }
     const place = { space_id: server.spaceId, object_id: "note", part: "notes", sort_key: "a1" }
     const data = {
@@ -424,69 +427,65 @@ test("what two pages of one device write in one line is kept, whatever becomes o
       ...(text !== undefined && contentOf(text)),
       ...known,
     }
-    const operationId = `a:${count++}`
-    const ops = [{ op, table: "blocks", id: "one", data }]
-    return handleUpload(store, account, { operationId, ops }).results[0]!.status
+    return send(`a:${count++}`, { op, table: "blocks", id: "one", data })
   }
   const asideTexts = () =>
-    conflictsOf(store, "note").map(({ changes }) => JSON.parse(String(changes.content))[0].text)
+    conflictsOf(server.store, "note").map(
+      ({ changes }) => JSON.parse(String(changes.content))[0].text,
+    )
 
   a.type("one", "first").sync()
   const { version } = read("blocks", "one") as unknown as { version: number }
   // The other page doesn't show "first" yet, and doesn't know of the conflict yet.
-  expect(send("PATCH", -1, "one", "second")).toBe("conflict")
-  expect(send("PATCH", version, "second", "second, longer")).toBe("conflict")
-  expect(send("DELETE", version, "second, longer")).toBe("rejected")
+  expect(write("PATCH", -1, "one", "second")).toBe("conflict")
+  expect(write("PATCH", version, "second", "second, longer")).toBe("conflict")
+  expect(write("DELETE", version, "second, longer")).toBe("rejected")
   expect(read("blocks", "one")).toMatchObject(contentOf("first"))
   expect(asideTexts()).toEqual(["second, longer"])
 
   // The page takes the line for a new one, made from the stored text at first, and then without it.
-  expect(send("PUT", -1, "first", "third")).toBe("applied")
+  expect(write("PUT", -1, "first", "third")).toBe("applied")
   expect(asideTexts()).toEqual(["second, longer"])
-  expect(send("PUT", -1, null, "fourth")).toBe("conflict")
+  expect(write("PUT", -1, null, "fourth")).toBe("conflict")
   expect(asideTexts().sort()).toEqual(["fourth", "second, longer"])
   // The page's own line was empty, and it deletes that one.
-  expect(send("PUT", -1, null, "")).toBe("conflict")
-  expect(send("DELETE", 0, "")).toBe("rejected")
+  expect(write("PUT", -1, null, "")).toBe("conflict")
+  expect(write("DELETE", 0, "")).toBe("rejected")
   expect(read("blocks", "one")).toMatchObject(contentOf("third"))
 })
 
 test("who writes on in a property that was set aside leaves what the other page wrote", () => {
-  const { store, account } = server
-  const send = (seq: number, version: number, old: string, due: string) => {
+  const setDue = (seq: number, version: number, old: string, due: string) => {
     const [before, next] = [old, due].map(value => JSON.stringify({ tags: ["t1"], due: value }))
     const data = { properties: next, base_version: version, __before: { properties: before } }
-    const ops = [{ op: "PATCH", table: "objects", id: "note", data }]
-    return handleUpload(store, account, { operationId: `a:${seq}`, ops }).results[0]!.status
+    return send(`a:${seq}`, { op: "PATCH", table: "objects", id: "note", data })
   }
   a.update("objects", "note", { properties: '{"tags":["t1"],"due":"2"}' }).sync()
   const version = Number(read("objects", "note")!.version)
-  expect(send(100, -1, "1", "3")).toBe("conflict")
-  expect(send(101, version, "3", "4")).toBe("conflict")
+  expect(setDue(100, -1, "1", "3")).toBe("conflict")
+  expect(setDue(101, version, "3", "4")).toBe("conflict")
   expect(read("objects", "note")).toMatchObject({ properties: '{"tags":["t1"],"due":"2"}' })
-  expect(conflictsOf(store, "note").map(({ changes }) => changes)).toEqual([
+  expect(conflictsOf(server.store, "note").map(({ changes }) => changes)).toEqual([
     { properties: { due: "4" } },
   ])
 })
 
 test("who writes on in a table before it has come back merged leaves the others' cells", () => {
-  const { store, account } = server
   const table = (...texts: string[]) => {
     const cells = texts.map(text => [textToContent(text)])
     return { content: JSON.stringify(tableText(cells)), props: JSON.stringify({ cells }) }
   }
   let count = 0
-  const send = (base_version: number, __before: object, values: object) => {
+  const write = (base_version: number, __before: object, values: object) => {
     const data = { ...values, base_version, __before }
-    const ops = [{ op: "PATCH", table: "blocks", id: "two", data }]
-    return handleUpload(store, account, { operationId: `b:${++count}`, ops }).results[0]!.status
+    return send(`b:${++count}`, { op: "PATCH", table: "blocks", id: "two", data })
   }
   a.update("blocks", "two", { kind: "table", ...table("x", "y") }).sync()
   a.update("blocks", "two", table("x", "y a")).sync()
   const version = Number(read("blocks", "two")!.version)
   // The device has received the row but doesn't show it, since the caret is in the table.
-  expect(send(-1, table("x", "y"), table("x b", "y"))).toBe("applied")
-  expect(send(version, table("x b", "y"), table("x b b", "y"))).toBe("applied")
+  expect(write(-1, table("x", "y"), table("x b", "y"))).toBe("applied")
+  expect(write(version, table("x b", "y"), table("x b b", "y"))).toBe("applied")
   expect(read("blocks", "two")).toMatchObject(table("x b b", "y a"))
 })
 
@@ -497,33 +496,29 @@ test("a line that an upload has emptied itself is none that others have begun, o
 })
 
 test("a type that others have changed on a restored server stays, with what else had been lost of it", () => {
-  const { store, account } = server
   a.insert("object_classes", "c", { class_id: "K", definition: '{"name":"K"}' }).sync()
   const lost = Number(read("object_classes", "c")!.version) + 1
-  store.nextVersion(server.spaceId)
+  server.store.nextVersion(server.spaceId)
   b.download()
   b.update("object_classes", "c", { definition: '{"name":"Kind"}' }).sync()
   const definition = '{"name":"Old","icon":"x"}'
   const data = { space_id: server.spaceId, class_id: "K", definition, base_version: lost }
-  const ops = [{ op: "PUT", table: "object_classes", id: "c", data }]
-  handleUpload(store, account, { operationId: `c:${receivedTx}`, ops })
+  send(`c:${receivedTx}`, { op: "PUT", table: "object_classes", id: "c", data })
   const stored = JSON.parse(String(read("object_classes", "c")!.definition))
   expect(stored).toEqual({ name: "Kind", icon: "x" })
 })
 
 test("what a device writes on after returning older text to a restored server counts anew", () => {
-  const { store, account } = server
-  const send = (number: number, before: string, text: string) => {
+  const write = (number: number, before: string, text: string) => {
     const __before = { content: textContent(before) }
     const data = { base_version: 0, __before, content: textContent(text) }
-    const ops = [{ op: "PATCH", table: "blocks", id: "one", data }]
-    return handleUpload(store, account, { operationId: `a:${number}`, ops }).results[0]!.status
+    send(`a:${number}`, { op: "PATCH", table: "blocks", id: "one", data })
   }
-  send(21, "one", "one more")
+  write(21, "one", "one more")
   // The backup has this upload, but the device didn't get the answer.
-  send(22, "one more", "one more word")
-  send(-42, "one", "one more")
-  send(22, "one more", "one more word")
+  write(22, "one more", "one more word")
+  write(-42, "one", "one more")
+  write(22, "one more", "one more word")
   expect(read("blocks", "one")).toMatchObject({ content: textContent("one more word") })
 })
 

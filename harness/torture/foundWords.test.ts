@@ -3,7 +3,7 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { createNote, line, mergeNotes, openOn, shows, topBlocks, write } from "../openNotes.ts"
 import { hasAllBack, openBoth, server } from "../restoredDevices.ts"
 import type { TestClient } from "../testClient.ts"
-import { latestVersion, returnedWords } from "./checks.ts"
+import { latestVersion, returnedWords } from "./foundWords.ts"
 
 const file: BlockSpec = {
   ...line("receipt"),
