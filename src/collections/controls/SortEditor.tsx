@@ -70,7 +70,7 @@ export const SortEditor = ({ sorts, fields, properties, onChange }: SortEditorPr
                 size="sm"
                 label={translate("notesDb.dragToReorder")}
                 className="cursor-grab"
-                onPointerDown={event => drag.start(event, sort.field)}
+                {...drag.handle(sort.field)}
               >
                 <GripVertical aria-hidden className="size-3.5" />
               </IconButton>

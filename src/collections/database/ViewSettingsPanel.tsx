@@ -72,8 +72,8 @@ export const ViewSettingsPanel = ({
             type="button"
             tabIndex={-1}
             aria-label={translate("notesDb.dragToReorder")}
-            className="-ms-1 cursor-grab text-muted-foreground opacity-60 hover:opacity-100"
-            onPointerDown={event => drag.start(event, column)}
+            className="touch-area relative -ms-1 cursor-grab text-muted-foreground opacity-60 hover:opacity-100"
+            {...drag.handle(column)}
           >
             <GripVertical aria-hidden className="size-3.5" />
           </button>
@@ -133,7 +133,7 @@ export const ViewSettingsPanel = ({
       </div>
       <section className="grid grid-cols-1 gap-1">
         <Heading>{translate(hasCards ? "notesDb.cardColumns" : "notesDb.columns")}</Heading>
-        <div className="flex h-7.5 items-center gap-2">
+        <div className="flex h-7.5 items-center gap-2 touch:h-11">
           <span className="-ms-1 w-3.5" />
           <FieldIcon field="title" properties={properties} className="size-3.5 opacity-70" />
           <span className="flex-1">{translate("notesDb.titleField")}</span>

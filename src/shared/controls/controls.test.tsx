@@ -136,7 +136,7 @@ const List = (props: { moves: unknown[] }) => {
   return (
     <ul ref={drag.list}>
       {["a", "b"].map(id => (
-        <li key={id} data-drag-id={id} onPointerDown={event => drag.start(event, id)} />
+        <li key={id} data-drag-id={id} {...drag.handle(id)} />
       ))}
     </ul>
   )
@@ -155,11 +155,11 @@ test("a drag moves an item, Escape drops the drag, and a mere press is neither",
   const first = place("[data-drag-id=a]", 0, 20)
   place("[data-drag-id=b]", 20, 40)
   let last: PointerEvent
-  const pointer = (target: EventTarget, type: string, clientY: number) =>
+  const pointer = (target: EventTarget, type: string, clientY: number, pointerType = "mouse") =>
     act(async () => {
       const buttons = type === "pointerup" ? 0 : 1
-      const init = { pointerId: 1, button: 0, buttons, clientX: 50, clientY, bubbles: true }
-      last = new PointerEvent(type, init)
+      const press = { pointerId: 1, pointerType, button: 0, buttons, clientX: 50, clientY }
+      last = new PointerEvent(type, { ...press, bubbles: true })
       target.dispatchEvent(last)
     })
 
@@ -181,6 +181,12 @@ test("a drag moves an item, Escape drops the drag, and a mere press is neither",
   await pointer(window, "pointermove", 35)
   await pointer(window, "pointerup", 35)
   expect(moves).toEqual([["a", "b", true]])
+
+  // A finger drags by the handle, too.
+  await pointer(first, "pointerdown", 10, "touch")
+  await pointer(window, "pointermove", 35)
+  await pointer(window, "pointerup", 35)
+  expect(moves).toHaveLength(2)
 })
 
 test("what was done in a dialog can be undone in the notice above it", async () => {

@@ -49,7 +49,7 @@ export const useDragReorder = <List extends HTMLElement = HTMLElement>(
 
   useEffect(() => () => stop.current(), [])
 
-  const start = (press: Press, id: string): void => {
+  const start = (press: Press, id: string, distance = 6): void => {
     const container = list.current
     if (!container) return
     let shown: DropMarker | null = null
@@ -67,7 +67,7 @@ export const useDragReorder = <List extends HTMLElement = HTMLElement>(
       return dropMarkerAt({ x, y }, container.getBoundingClientRect(), items, axis)
     }
     stop.current = startPointerDrag(press, {
-      distance: 6,
+      distance,
       move: event => show(markerAt(event)),
       end: release => {
         const drop = release && markerAt(release)
@@ -82,6 +82,11 @@ export const useDragReorder = <List extends HTMLElement = HTMLElement>(
     /** The place where the dragged item would land. */
     marker,
     start,
+    /** For a handle, which a finger drags, too, as it scrolls nothing there. */
+    handle: (id: string) => ({
+      style: { touchAction: "none" },
+      onPointerDown: (press: Press) => start(press, id, press.pointerType === "touch" ? 0 : 6),
+    }),
   }
 }
 
