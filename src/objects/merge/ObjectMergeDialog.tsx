@@ -82,7 +82,7 @@ const Decisions = ({ plan, choices, disabled, onChange }: ChoicesProps) => {
       {conflicts.length > 1 && (
         <Button
           size="sm"
-          className="justify-self-start"
+          className="max-w-full justify-self-start"
           disabled={disabled}
           onClick={() =>
             onChange({
@@ -91,7 +91,9 @@ const Decisions = ({ plan, choices, disabled, onChange }: ChoicesProps) => {
             })
           }
         >
-          {translate("merge.keepAllTarget", { title: target.title })}
+          <span className="truncate">
+            {translate("merge.keepAllTarget", { title: target.title })}
+          </span>
         </Button>
       )}
       {conflicts.map(conflict => {
@@ -256,13 +258,16 @@ const MergeForm = ({ sourceId, targetId }: Pair) => {
           </Button>
           <Button
             look="primary"
+            className="min-w-0 shrink! max-md:flex-auto!"
             disabled={!canConfirm}
             title={combinationLabel("Mod+Enter")}
             onClick={confirm}
           >
-            {isBusy
-              ? translate("merge.saving")
-              : translate("merge.confirm", { title: plan?.target.title ?? "" })}
+            <span className="truncate">
+              {isBusy
+                ? translate("merge.saving")
+                : translate("merge.confirm", { title: plan?.target.title ?? "" })}
+            </span>
           </Button>
         </>
       }
@@ -284,8 +289,8 @@ const MergeForm = ({ sourceId, targetId }: Pair) => {
         {snapshot && !plan && <InlineAlert kind="error">{translate("merge.invalid")}</InlineAlert>}
         {snapshot && plan && (
           <>
-            <div className="flex items-center gap-3">
-              <span className="min-w-0 flex-1">
+            <div className="flex flex-wrap items-center gap-3">
+              <span className="min-w-0 flex-[1_1_14rem]">
                 {translate("merge.direction", {
                   source: plan.source.title,
                   target: plan.target.title,

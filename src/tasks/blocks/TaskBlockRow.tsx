@@ -217,9 +217,12 @@ export const TaskConflictCard = ({ id, block, pane, editing }: RowContext) => {
             <Button
               size="sm"
               look="outline"
+              className="max-w-full"
               onClick={event => handleObjectLinkClick(other.id, null, event)}
             >
-              {translate("tasks.openExisting", { title: other.title })}
+              <span className="truncate">
+                {translate("tasks.openExisting", { title: other.title })}
+              </span>
             </Button>
           )}
           <Button size="sm" look="outline" onClick={() => setEditing({ id, caret: "end", pane })}>
