@@ -140,7 +140,9 @@ export const PendingPage = () => {
         )}
       </header>
       {changes?.length === 0 && (
-        <EmptyState icon={CircleCheck}>{translate("pending.empty")}</EmptyState>
+        <EmptyState icon={CircleCheck} className="mt-3">
+          {translate("pending.empty")}
+        </EmptyState>
       )}
       {list.length > 0 && (
         <ul className="mt-3 divide-y divide-border">

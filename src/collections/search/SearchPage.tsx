@@ -327,7 +327,7 @@ export const SearchPage = () => {
                         />
                         <ObjectLink
                           objectId={object.id}
-                          className="min-w-0 truncate font-medium underline-offset-4 hover:underline"
+                          className="touch-tall min-w-0 truncate font-medium underline-offset-4 hover:underline"
                         >
                           <PathTitle title={object.title} />
                         </ObjectLink>
@@ -345,7 +345,7 @@ export const SearchPage = () => {
                       {loaded.length > hitsPerCard && !isExpanded && (
                         <button
                           type="button"
-                          className="mt-1 text-xs text-muted-foreground underline-offset-4 hover:underline"
+                          className="mt-1 text-xs text-muted-foreground underline-offset-4 hover:underline touch:min-h-11"
                           onClick={() =>
                             setView({ ...view, expanded: new Set(view.expanded).add(object.id) })
                           }

@@ -119,7 +119,7 @@ export const TrashScreen = () => {
         <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
         <ObjectLink
           objectId={id}
-          className="min-w-0 flex-1 truncate underline-offset-4 hover:underline"
+          className="min-w-0 flex-1 truncate leading-10 underline-offset-4 hover:underline"
         >
           {title}
         </ObjectLink>
@@ -169,7 +169,9 @@ export const TrashScreen = () => {
         {translate("trashPage.deletedObjectsAreKeptHereAndCan")}
       </p>
       {trashed.length === 0 ? (
-        <EmptyState icon={Trash2}>{translate("trashPage.trashIsEmpty")}</EmptyState>
+        <EmptyState icon={Trash2} className="mt-3">
+          {translate("trashPage.trashIsEmpty")}
+        </EmptyState>
       ) : (
         <>
           <div className="mt-5 flex flex-wrap gap-2">
@@ -202,7 +204,7 @@ export const TrashScreen = () => {
               ]}
             />
           </div>
-          <div className="flex h-10 items-center gap-2.5">
+          <div className="flex h-10 items-center gap-2.5 touch:h-14">
             <Checkbox
               aria-label={translate("trashPage.selectAll")}
               disabled={!ids.length}

@@ -52,7 +52,7 @@ export const TagChip = ({
       )}
     >
       {objectIcon && tag ? <ObjectIcon object={tag} /> : <span className="opacity-55">#</span>}
-      <ObjectLink objectId={id} className="truncate underline-offset-4 hover:underline">
+      <ObjectLink objectId={id} className="touch-tall truncate underline-offset-4 hover:underline">
         {parent && !leafOnly && <span className="opacity-55">{parent} / </span>}
         {leaf}
       </ObjectLink>

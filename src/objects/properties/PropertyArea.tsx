@@ -186,7 +186,10 @@ const ClassLabel = ({ object, outlined = false }: ClassLabelProps) => {
   const targets = otherNoteClasses(classId)
   const firstOwn = targets.find(isCustomClass)
   const type = classLabelWithUnit(templateKeyOf(classId, properties))
-  const look = classNames(valueClass, outlined && "min-h-6 border border-border px-2")
+  const look = classNames(
+    valueClass,
+    outlined && "touch-area relative min-h-6 border border-border px-2",
+  )
   const content = (
     <>
       <ClassIcon classId={classId} className={classNames("size-3.5", classIconColor(classId))} />

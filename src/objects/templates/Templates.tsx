@@ -138,7 +138,7 @@ export const Templates = ({ templateKey: key, title }: TemplatesProps) => {
   const choice = translate("templates.defaultTemplate")
   return (
     <section data-templates={key} className="mt-7 text-sm">
-      <div className="mb-2 flex items-end gap-3">
+      <div className="mb-2 flex items-center gap-3">
         <div className="me-auto">
           <h3 className="font-medium">{title ? labelled(kind, title) : kind}</h3>
           {!title && (

@@ -33,7 +33,7 @@ export const BacklinkSource = ({ source, classId, title, count, places }: Backli
       </span>
       <ObjectLink
         objectId={source}
-        className="min-w-0 truncate font-medium underline-offset-4 hover:underline"
+        className="touch-tall min-w-0 truncate font-medium underline-offset-4 hover:underline"
       >
         {title ? <PathTitle title={title} /> : source}
       </ObjectLink>

@@ -23,6 +23,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Dialog, DialogCloseButton, DialogContent, DialogTitle } from "#shared/controls/Dialog.tsx"
+import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { ShortcutsPage } from "../shortcuts/ShortcutsPage.tsx"
 import { AppearanceSection } from "./AppearanceSection.tsx"
 import { DataSection } from "./DataSection.tsx"
@@ -88,9 +89,10 @@ export const SettingsDialog = () => {
         }}
       >
         <nav
+          ref={markOverflow}
           aria-label={translate("settings.sections")}
           data-settings-nav=""
-          className="flex flex-none gap-0.5 overflow-x-auto p-2 max-md:me-12 md:w-52 md:flex-col md:bg-muted/60 md:p-3"
+          className="flex flex-none gap-0.5 overflow-x-auto p-2 max-md:me-12 max-md:fade-ends md:w-52 md:flex-col md:bg-muted/60 md:p-3"
         >
           <DialogTitle className="px-2.5 pt-1.5 pb-3 text-base font-semibold max-md:sr-only">
             {translate("settings.title")}

@@ -9,6 +9,7 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
+import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { notesOfDay } from "../activity/daySummary.ts"
 import { NoteLinks } from "../activity/NoteLinks.tsx"
 import { type DayCount, foldLimit, foldList, reviewLevel, reviewTargets } from "./reviewStats.ts"
@@ -61,7 +62,12 @@ const WenguGroup = ({ group, objects }: WenguGroupProps) => {
   const { shown, rest, foldable } = foldList(objects, isFolded)
   const target = reviewTargets[group]
   return (
-    <section data-wengu-group={group} className="wengu-group">
+    // Marked again with each list, since notes that come in later don't change the size of the row.
+    <section
+      ref={row => markOverflow(row)}
+      data-wengu-group={group}
+      className="wengu-group touch:fade-ends"
+    >
       <h3 className="flex h-5.5 flex-none items-center gap-1.5 px-1.5 text-xs font-medium text-muted-foreground">
         {translate(`wengu.${group}`)}
         <span className="font-normal tabular-nums">
