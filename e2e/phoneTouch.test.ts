@@ -244,3 +244,15 @@ test("the sidebar's button for a new task also stands there when there are tasks
   await page.getByRole("button", { name: "Show the sidebar" }).tap()
   await expect.poll(() => page.locator("[data-today-count]").innerText()).toBe("2")
 })
+
+test("an @ that a phone's keyboard sends as a text opens the list of notes", async () => {
+  const { page } = await showOnPhone([{ title: "Alpha", lines: ["with"] }, { title: "Beta" }])
+  await waitUntilSaved(page)
+  const line = page.locator(`${outline} [data-block-text]`).first()
+  await line.tap()
+  await page.keyboard.press("End")
+  for (const text of [" ", "@"]) await page.keyboard.insertText(text)
+  await page.getByRole("combobox", { name: "Link to a note" }).fill("Beta")
+  await page.keyboard.press("Enter")
+  await line.locator("[data-wiki-link]").getByText("Beta").waitFor()
+})

@@ -3,7 +3,7 @@ import { useEffect } from "react"
 import { EmojiPickPopup } from "./emoji/EmojiPickPopup.tsx"
 import { LinkHoverCard } from "./links/LinkHoverCard.tsx"
 import { LinkMenu, linkMenuKeys } from "./links/LinkMenu.tsx"
-import { linkKeys } from "./links/linkKeys.ts"
+import { linkKeys, sentAtSign } from "./links/linkKeys.ts"
 import { WikiEditCard } from "./links/WikiEditCard.tsx"
 import { activeEditor, changeEditorPlugins } from "./surface/sharedEditor.ts"
 import { FormatToolbar, toolbarKeys } from "./toolbar/FormatToolbar.tsx"
@@ -14,7 +14,7 @@ let isInstalled = false
 const installTools = (): void => {
   if (isInstalled) return
   isInstalled = true
-  changeEditorPlugins(plugins => [linkMenuKeys, toolbarKeys, ...plugins, linkKeys])
+  changeEditorPlugins(plugins => [linkMenuKeys, toolbarKeys, ...plugins, linkKeys, sentAtSign])
   // Text can have been selected before the toolbar was loaded, and may have moved since.
   if (activeEditor) showFormatToolbar(activeEditor.view, activeEditor.id)
 }

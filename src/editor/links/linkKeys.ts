@@ -1,6 +1,6 @@
 /** The keys for links, loaded together with the menus that they open. Until then "@" is a character. */
 
-import type { EditorState } from "prosemirror-state"
+import { type EditorState, Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import {
   type KeyPress,
@@ -10,6 +10,7 @@ import {
   runKeyRules,
 } from "../keys/keyPress.ts"
 import { closeSuggestions } from "../menus/suggestState.ts"
+import { afterComposition } from "../surface/composition.ts"
 import { textBefore } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
@@ -57,3 +58,31 @@ export const runLinkKey = (id: string, view: EditorView, event: KeyboardEvent): 
 export const linkKeys = keyPlugin(
   (view, event) => activeEditor !== null && runLinkKey(activeEditor.id, view, event),
 )
+
+/** Opens the list of notes for an "@" that came as a text. */
+const openForText = (view: EditorView): void => {
+  const { state } = view
+  if (!activeEditor || isInCode(state) || isBehindBackquote(state)) return
+  closeSuggestions()
+  openSuperLink(view, state, activeEditor.id, true)
+}
+
+const composedAtSign = afterComposition(openForText)
+
+/** Phones' keyboards and input methods send an "@" without its key, some of them as a composition. */
+export const sentAtSign = new Plugin({
+  props: {
+    handleTextInput: (view, from, to, text, typed) => {
+      if (text !== "@" || from !== to || view.composing) return false
+      view.dispatch(typed())
+      openForText(view)
+      return true
+    },
+    handleDOMEvents: {
+      compositionend: (view, event) => {
+        if (event.data === "@") composedAtSign.start(view)
+        return false
+      },
+    },
+  },
+})

@@ -15,12 +15,14 @@ const keys: Readonly<Record<string, string>> = { "\n": "Enter", "\t": "Tab" }
  */
 export const typeText = (view: EditorView, text: string): void => {
   for (const character of text) {
-    if (character !== "@" && pressKey(view, keys[character] ?? character)) continue
+    const isAtSign = character === "@"
+    if (!isAtSign && pressKey(view, keys[character] ?? character)) continue
     const { from, to } = view.state.selection
     const insert = () => view.state.tr.insertText(character, from, to).scrollIntoView()
-    if (!view.someProp("handleTextInput", handle => handle(view, from, to, character, insert))) {
-      view.dispatch(insert())
-    }
+    const isHandled =
+      !isAtSign &&
+      view.someProp("handleTextInput", handle => handle(view, from, to, character, insert))
+    if (!isHandled) view.dispatch(insert())
   }
 }
 
