@@ -1,4 +1,5 @@
 /** The search palette. It finds notes and blocks, makes notes and runs commands. */
+import { Search } from "lucide-react"
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react"
 import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
@@ -205,6 +206,7 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
             onSelect={seeAll}
             hint={hasCoarsePointerOnly() ? null : combinationLabel("Mod+Enter")}
           >
+            <Search aria-hidden />
             {translate("searchDialog.seeAllResults")}
           </CommandItem>
         )}
