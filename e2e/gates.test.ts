@@ -293,14 +293,21 @@ test("a first sync without a connection can be left", async () => {
 
 test("whoever begins with a new account writes a title while the first sync goes on", async () => {
   const device = await openEmpty("Gil")
-  const slowly = new Promise<null>(resolve => setTimeout(resolve, 6000, null))
+  let endSync = () => {}
+  const slowly = new Promise<null>(resolve => {
+    endSync = () => resolve(null)
+  })
   answer = path => (path === "/api/auth/powersync/token" ? slowly : null)
   const page = await openPage(device)
+  const newNote = page.getByRole("button", { name: "New note" })
+  await newNote.waitFor()
+  // By then a first sync with something to bring would cover the page.
   await page.waitForTimeout(3000)
-  await page.getByRole("button", { name: "New note" }).click({ timeout: 500 })
+  await newNote.click()
   await page.keyboard.type("Shopping for the weekend", { delay: 60 })
   await page.keyboard.press("Enter")
   await page.keyboard.type("Eggs")
+  endSync()
   await page.locator(outline).getByText("Eggs").waitFor()
   expect(await titleField(page).inputValue()).toBe("Shopping for the weekend")
 })
