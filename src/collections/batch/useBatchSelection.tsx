@@ -235,8 +235,8 @@ export const useBatchSelection = ({
     pick: {
       selected,
       set: (ids, isOn, wholeSet = false) => {
-        const selected = selection.set(ids, isOn)
-        if (!selected.size) setBySelectAll(false)
+        const next = selection.set(ids, isOn)
+        if (!next.size) setBySelectAll(false)
         else if (wholeSet && isOn) setBySelectAll(true)
       },
       ...rowMenus,

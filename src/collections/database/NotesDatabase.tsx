@@ -143,9 +143,9 @@ export const NotesDatabase = ({
   const columns = useVisibleColumns(view, scope, properties)
 
   const filterBy = (field: ViewFilter["field"]) => {
-    const place = view.filters.findIndex(filter => filter.field === field)
-    setOpening(place < 0 ? view.filters.length : place)
-    if (place < 0) change({ filters: [...view.filters, defaultNewFilter(field, properties)] })
+    const at = view.filters.findIndex(filter => filter.field === field)
+    setOpening(at < 0 ? view.filters.length : at)
+    if (at < 0) change({ filters: [...view.filters, defaultNewFilter(field, properties)] })
   }
   const canCreate = useCallback(
     (target: ViewGroup): boolean =>

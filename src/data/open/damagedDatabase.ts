@@ -104,13 +104,10 @@ const byNumber = ([a]: readonly [number, ...unknown[]], [b]: readonly [number, .
   a - b
 
 /**
- * Sees from the values of each row which table it belongs to. The conditions stand for `ps_oplog`, which
- * has the rows from the server, `ps_kv`, `local_pages`, the upload queue and `local_uploaded`. SQLite
- * stores null for a column that is the row's number, as the first one is in the last three.
- *
- * Changes that are missing in a damaged queue are made anew from the tables of notes.
+ * Sees from the values of each row which table it belongs to. SQLite stores null for a column that is the
+ * row's number, as the first one is in the last three tables.
  */
-export const sortFoundRows = ({ rows: found, areCurrent }: FoundRows): FoundNotes => {
+const sortByTable = (found: readonly FoundRow[]) => {
   const received = new Map<string, readonly [number, Change]>()
   const uploaded: [number, Change][] = []
   const queue = new Map<number, readonly [id: number, txId: number, change: string]>()
@@ -119,23 +116,35 @@ export const sortFoundRows = ({ rows: found, areCurrent }: FoundRows): FoundNote
   for (const [number, ...values] of found) {
     const [first, second, third, fourth, , sixth] = values
     if (values.length === 7 && typeof third === "string" && Object.hasOwn(syncedTables, third)) {
+      // ps_oplog, the rows from the server
       const data = typeof sixth === "string" ? parseJsonText(sixth) : null
       const op = Number(second)
       const key = `${third} ${fourth}`
       if (!isRecord(data) || op < (received.get(key)?.[0] ?? 0)) continue
       received.set(key, [op, { op: "PUT", type: third as SyncedTable, id: String(fourth), data }])
-    } else if (first === "client_id" && typeof second === "string") clientId = second
-    else if (first !== null) continue
+    } else if (first === "client_id" && typeof second === "string") {
+      // ps_kv
+      clientId = second
+    } else if (first !== null) continue
     else if (values.length === 3 && /^[\w-]{36}$/.test(String(second))) {
+      // local_pages
       const page = String(second)
       pages.set(page, Math.max(Number(third), pages.get(page) ?? 0))
     } else if (values.length === 3 && readChange(second)) {
+      // The upload queue
       queue.set(number, [number, Number(third), String(second)])
     } else if (values.length === 6) {
+      // local_uploaded
       const change = readChange(fourth)
       if (change) uploaded.push([number, change])
     }
   }
+  return { received, uploaded, queue, pages, clientId }
+}
+
+/** Changes that are missing in a damaged queue are made anew from the tables of notes. */
+export const sortFoundRows = ({ rows: found, areCurrent }: FoundRows): FoundNotes => {
+  const { received, uploaded, queue, pages, clientId } = sortByTable(found)
   const waiting = [...queue.values()].sort(byNumber)
   const rows = new Map([...received].map(([key, [, row]]) => [key, row]))
   const changes = uploaded.sort(byNumber).map(([, change]) => change)
@@ -175,7 +184,7 @@ const pageSizes = [4096, 32768]
 /** The rows of a larger file may not fit into the memory of the page. */
 const largestWhole = 2 ** 29
 
-/** The numbers of values in the tables with changes that the server lacks. See `sortFoundRows`. */
+/** The numbers of values in the tables with changes that the server lacks. See `sortByTable`. */
 const changeValues: ReadonlySet<number> = new Set([2, 3, 6])
 
 /**

@@ -152,30 +152,34 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     setChosen(null)
   }
 
-  const press = (event: KeyboardEvent) => {
-    if (isComposingKey(event.nativeEvent)) return
-    const { key } = event
+  /** Null if the key only acts on the text in the field. */
+  const actionOf = (key: string): (() => void) | null => {
     const item = items[index]
     const direction = arrowDirection(key)
-    let action: (() => void) | null = null
     if (direction && items.length) {
       const start = direction < 0 ? Math.max(index, 0) : index
-      action = () => setChosen(wrapIndex(start, direction, items.length))
-    } else if (key === "Enter" && isText) {
-      action = () => {
+      return () => setChosen(wrapIndex(start, direction, items.length))
+    }
+    if (key === "Enter" && isText) {
+      return () => {
         keepTyped(view, query)
         pressKey(view, "Enter")
       }
-    } else if (key === "Enter") action = () => item && !isBlocked && choose(item)
-    else if (key === "ArrowRight" && item?.kind === "moreTypes" && !isBlocked) {
-      action = () => openClasses(item.title)
-    } else if (moreFor !== null && (key === "ArrowLeft" || key === "Escape")) action = leaveClasses
-    else if (key === "Escape") action = () => keepTyped(view, query)
-    else if (key === "Backspace" && !query && replacesAtSign(snapshot)) {
-      action = () => removeAtSign(view)
     }
+    if (key === "Enter") return () => item && !isBlocked && choose(item)
+    if (key === "ArrowRight" && item?.kind === "moreTypes" && !isBlocked) {
+      return () => openClasses(item.title)
+    }
+    if (moreFor !== null && (key === "ArrowLeft" || key === "Escape")) return leaveClasses
+    if (key === "Escape") return () => keepTyped(view, query)
+    if (key === "Backspace" && !query && replacesAtSign(snapshot)) return () => removeAtSign(view)
     // The list has nothing else to focus, and on the page letters are commands.
-    else if (key === "Tab") action = () => {}
+    return key === "Tab" ? () => {} : null
+  }
+
+  const press = (event: KeyboardEvent) => {
+    if (isComposingKey(event.nativeEvent)) return
+    const action = actionOf(event.key)
     if (!action) return
     event.preventDefault()
     event.stopPropagation()

@@ -20,6 +20,7 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { useMissingText } from "#outline/pane/OfflineMarks.tsx"
+import { EmptyState, SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { announce } from "#shared/lib/announce.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
@@ -52,7 +53,6 @@ import {
   treePathTo,
 } from "./treeSteps.ts"
 import "./tree.css"
-import { EmptyState, SkeletonLines } from "#shared/controls/Placeholders.tsx"
 
 /** The nodes that the user has folded or unfolded. All others follow the level. */
 interface FoldOverride {
@@ -190,8 +190,8 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
     const isParent = node.children.length > 0
     const state =
       isParent && translate(folded.has(id) ? "blockSelection.folded" : "blockSelection.unfolded")
-    const level = translate("blockSelection.level", { level: line.length })
-    announce(joinItems([node.label, level, state].filter(part => part !== false)))
+    const depth = translate("blockSelection.level", { level: line.length })
+    announce(joinItems([node.label, depth, state].filter(part => part !== false)))
   }
   const take = (next: TreeStep) => {
     apply(next)
