@@ -114,10 +114,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
   const note = objects.get(objectId)
 
   const alsoIds = useIdsBelow(note)
-  const { found, fetched, fetchSources } = useLinkingBlocks(
-    { objectId, alsoIds },
-    backlinkPanes(host),
-  )
+  const { found, fetchSources } = useLinkingBlocks({ objectId, alsoIds }, backlinkPanes(host))
   const links = useMemo(
     () =>
       propertyBacklinks(objects, objectId).filter(({ source }) =>
@@ -136,7 +133,7 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
     period: extraTabs.period?.(args) ?? emptyTab,
     day: extraTabs.day?.(args) ?? emptyTab,
   }
-  const entries = backlinkEntries(links, found?.hits ?? [], found?.absent ?? [], objects, fetched)
+  const entries = backlinkEntries(links, found, objects)
   const counts: Record<BacklinkTab, number> = {
     tasks: extra.tasks.count,
     period: extra.period.count,

@@ -6,6 +6,7 @@ import { currentPref, jsonCodec, setPref } from "#data/prefs/preference.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import type { PropertyBacklink } from "#model/objects/propertyLinks.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
+import type { LinkingBlocks } from "#outline/references/useLinkingBlocks.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { choiceOf } from "#shared/lib/textOf.ts"
@@ -29,11 +30,8 @@ export interface BacklinkEntry {
 
 export const backlinkEntries = (
   links: readonly PropertyBacklink[],
-  hits: readonly BlockHit[],
-  absent: readonly { readonly id: string; readonly n: number }[],
+  found: Pick<LinkingBlocks, "hits" | "absent" | "wereAbsent"> | null,
   objects: Pick<OutlineState["objects"], "get">,
-  /** Notes whose hits were absent at first. They keep their places when the texts come. */
-  fetched: readonly string[],
 ): BacklinkEntry[] => [
   ...links.map(link => ({
     link,
@@ -42,18 +40,19 @@ export const backlinkEntries = (
     title: link.source.title,
     lastUpdated: link.source.lastUpdated,
   })),
-  ...hits.map(hit => {
+  ...(found?.hits ?? []).map(hit => {
     const source = objects.get(hit.objectId)
     return {
       hit,
       sourceId: hit.objectId,
       classId: source?.objectClassId ?? "",
       title: source?.title ?? "",
+      // Notes that were listed without their texts keep their places when these come.
       lastUpdated:
-        source && fetched.includes(source.id) ? source.lastUpdated : hit.block.lastUpdated,
+        source && found?.wereAbsent.has(source.id) ? source.lastUpdated : hit.block.lastUpdated,
     }
   }),
-  ...absent.map(({ id, n }) => {
+  ...(found?.absent ?? []).map(({ id, n }) => {
     const source = objects.get(id)
     return {
       absent: n,

@@ -45,9 +45,10 @@ test("notes whose texts are fetched keep their places in the list", () => {
     ({ id, title: id, objectClassId: "page", lastUpdated }) as ObjectRecord
   const objects = new Map([note("a", 9), note("b", 5), note("c", 5)].map(each => [each.id, each]))
   const hit = (objectId: string) => ({ objectId, block: { lastUpdated: 1 } }) as BlockHit
+  const wereAbsent = new Set(objects.keys())
   const order = (fetched: readonly string[]) => {
     const absent = ["c", "b", "a"].filter(id => !fetched.includes(id)).map(id => ({ id, n: 1 }))
-    const entries = backlinkEntries([], fetched.map(hit), absent, objects, fetched)
+    const entries = backlinkEntries([], { hits: fetched.map(hit), absent, wereAbsent }, objects)
     return groupBacklinks(entries, "recent", "en", new Set()).map(([id]) => id)
   }
   for (const fetched of [[], ["a"], ["c", "a"], ["c", "b", "a"]]) {

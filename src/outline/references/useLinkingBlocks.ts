@@ -25,10 +25,12 @@ const settleMs = 150
 type LinkTarget =
   { readonly objectId: string; readonly alsoIds?: readonly string[] } | { readonly blockId: string }
 
-interface LinkingBlocks {
+export interface LinkingBlocks {
   readonly hits: readonly BlockHit[]
   /** Notes whose text isn't on this device, with the number of their linking blocks. */
   readonly absent: LinkingBlockRows["absent"]
+  /** All notes that were absent at some time since the list was opened. */
+  readonly wereAbsent: ReadonlySet<string>
   /** The number of all linking blocks, including those shown inside other hits. */
   readonly count: number
 }
@@ -66,7 +68,8 @@ export const useLinkingBlocks = (
         const paneOf = ({ block }: BlockHit) => panePrefix + block.id
         const hits = keepEditedHits(next, before?.hits ?? [], paneOf)
         const elsewhere = absent.reduce((sum, { n }) => sum + n, 0)
-        return { hits, absent, count: Math.max(distinct, hits.length) + elsewhere }
+        const wereAbsent = new Set([...(before?.wereAbsent ?? []), ...absent.map(({ id }) => id)])
+        return { hits, absent, wereAbsent, count: Math.max(distinct, hits.length) + elsewhere }
       })
     }
     const timer = setTimeout(async () => {
@@ -89,5 +92,5 @@ export const useLinkingBlocks = (
       }),
     [],
   )
-  return { found, fetched: shown, fetchSources }
+  return { found, fetchSources }
 }
