@@ -13,8 +13,8 @@ const texts = {
   beta: ["测试版", "測試版", "Beta"],
   title: ["登录或注册", "登入或註冊", "Sign in or sign up"],
   hint: [
-    `第一次来？填一个新名字和至少 ${minPasswordLength} 个字的密码，就能创建账号。`,
-    `第一次來？填一個新名字和至少 ${minPasswordLength} 個字的密碼，就能建立帳號。`,
+    `第一次来？填一个新名字和至少 ${minPasswordLength} 位的密码，就能创建账号。`,
+    `第一次來？填一個新名字和至少 ${minPasswordLength} 位的密碼，就能建立帳號。`,
     `New here? Choose a name, and a password of at least ${minPasswordLength} characters, to create an account.`,
   ],
   name: ["名字", "名字", "Name"],
@@ -41,13 +41,13 @@ const texts = {
     "Please fill in both the name and the password.",
   ],
   too_long: [
-    `名字最多 ${maxNameLength} 个字，密码最多 ${maxPasswordLength} 个字。`,
-    `名字最多 ${maxNameLength} 個字，密碼最多 ${maxPasswordLength} 個字。`,
+    `名字最多 ${maxNameLength} 个字，密码最多 ${maxPasswordLength} 位。`,
+    `名字最多 ${maxNameLength} 個字，密碼最多 ${maxPasswordLength} 位。`,
     `A name has at most ${maxNameLength} characters, a password at most ${maxPasswordLength}.`,
   ],
   too_short: [
-    `还没有叫“{name}”的账号。要创建它，密码至少要有 ${minPasswordLength} 个字。`,
-    `還沒有叫「{name}」的帳號。要建立它，密碼至少要有 ${minPasswordLength} 個字。`,
+    `还没有叫“{name}”的账号。要创建它，密码至少要有 ${minPasswordLength} 位。`,
+    `還沒有叫「{name}」的帳號。要建立它，密碼至少要有 ${minPasswordLength} 位。`,
     `There is no account named “{name}” yet. To create it, choose a password of at least ${minPasswordLength} characters.`,
   ],
   wrong_password: [
