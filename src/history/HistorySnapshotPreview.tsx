@@ -26,6 +26,7 @@ const glyphOf = (kind: string): string => {
 }
 
 const looks: Readonly<Record<string, string>> = {
+  h1: "text-lg/7 font-semibold",
   h2: "text-lg/7 font-semibold",
   h3: "text-base/6 font-semibold",
   h4: "font-semibold",
