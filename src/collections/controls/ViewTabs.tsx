@@ -1,13 +1,14 @@
 /** The views of a list, as tabs that can be chosen, renamed, copied, moved and added. */
 
 import { Copy, Pencil, Plus, Trash2 } from "lucide-react"
-import { useRef, useState } from "react"
+import { useLayoutEffect, useRef, useState } from "react"
 import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import type { ViewLayout } from "#model/views/viewLayouts.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { markOverflow, showInRow } from "#shared/controls/markOverflow.ts"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isDragClick } from "#shared/lib/pointerDrag.ts"
@@ -29,7 +30,7 @@ interface ViewTabsProps {
 }
 
 const tabClass =
-  "relative inline-flex h-7.5 max-w-44 items-center gap-1.5 rounded-md px-2.5 font-medium text-muted-foreground transition-colors hover:bg-accent -outline-offset-2 aria-selected:text-foreground touch:h-11"
+  "relative inline-flex h-7.5 max-w-44 items-center gap-1.5 rounded-md px-2.5 font-medium text-muted-foreground transition-colors hover:bg-accent -outline-offset-2 aria-selected:bg-secondary aria-selected:text-foreground touch:h-11"
 
 /** The tabs of a list that can't be edited, as in an embedded list. */
 const ReadOnlyTabs = ({ views, current, onSelect }: ViewTabsProps) => (
@@ -41,7 +42,7 @@ const ReadOnlyTabs = ({ views, current, onSelect }: ViewTabsProps) => (
         role="tab"
         aria-selected={view.id === current}
         onClick={() => onSelect(view.id)}
-        className={`${tabClass} aria-selected:bg-secondary`}
+        className={tabClass}
       >
         <LayoutIcon layout={view.layout} className="size-3.5 flex-none" />
         <span className="truncate">{viewDisplayName(view)}</span>
@@ -61,13 +62,14 @@ const EditableTabs = ({
   /** Whether the menu was open before the press. Then the press closes it and doesn't open it again. */
   const hadMenu = useRef(false)
   const drag = useDragReorder<HTMLDivElement>(edits.onMove, "x")
+  useLayoutEffect(() => markOverflow(drag.list.current), [views])
   return (
     <div className="flex min-w-0 items-center gap-0.5">
       <div
         ref={drag.list}
         role="tablist"
         aria-label={translate("notesDb.views")}
-        className="flex min-w-0 gap-0.5 overflow-x-auto [scrollbar-width:none]"
+        className="fade-ends flex min-w-0 gap-0.5 overflow-x-auto [scrollbar-width:none]"
       >
         {views.map(view => {
           if (view.id === named) {
@@ -99,6 +101,7 @@ const EditableTabs = ({
               {/* The menu belongs to the tab, but only a press on the current tab opens it. */}
               <MenuTrigger asChild>
                 <button
+                  ref={isCurrent ? showInRow : null}
                   type="button"
                   role="tab"
                   aria-selected={isCurrent}
@@ -125,8 +128,6 @@ const EditableTabs = ({
                   }}
                   className={classNames(
                     tabClass,
-                    isCurrent &&
-                      "after:absolute after:inset-x-2.5 after:-bottom-0.5 after:h-0.5 after:rounded-full after:bg-foreground",
                     marker &&
                       `before:absolute before:inset-y-1 before:w-0.5 before:bg-primary ${marker.after ? "before:right-0" : "before:left-0"}`,
                   )}

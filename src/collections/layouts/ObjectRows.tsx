@@ -240,7 +240,7 @@ export const ListRow = memo(({ object, columns, skip, readOnly = false, pick }: 
       <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
       <ObjectLink
         objectId={id}
-        className="min-w-16 max-w-full truncate font-medium underline-offset-4 hover:underline"
+        className="touch-tall min-w-16 max-w-full truncate font-medium underline-offset-4 hover:underline"
       >
         <PathTitle title={title} />
       </ObjectLink>

@@ -119,7 +119,7 @@ export const TrashScreen = () => {
         <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
         <ObjectLink
           objectId={id}
-          className="min-w-0 flex-1 truncate leading-10 underline-offset-4 hover:underline"
+          className="touch-tall min-w-0 flex-1 truncate underline-offset-4 hover:underline"
         >
           {title}
         </ObjectLink>

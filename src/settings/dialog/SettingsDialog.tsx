@@ -23,7 +23,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Dialog, DialogCloseButton, DialogContent, DialogTitle } from "#shared/controls/Dialog.tsx"
-import { markOverflow } from "#shared/controls/markOverflow.ts"
+import { markOverflow, showInRow } from "#shared/controls/markOverflow.ts"
 import { ShortcutsPage } from "../shortcuts/ShortcutsPage.tsx"
 import { AppearanceSection } from "./AppearanceSection.tsx"
 import { DataSection } from "./DataSection.tsx"
@@ -61,10 +61,6 @@ const isTyping = (): boolean => {
   return field instanceof HTMLInputElement && field.type !== "checkbox" && field.type !== "radio"
 }
 
-/** On phones the sections are in a row that can be scrolled. */
-const showTab = (tab: HTMLElement | null): void =>
-  tab?.scrollIntoView({ block: "nearest", inline: "center" })
-
 export const SettingsDialog = () => {
   useLanguage()
   const panel = useRef<HTMLDivElement>(null)
@@ -100,7 +96,7 @@ export const SettingsDialog = () => {
           {settingsSections.map(({ id, label, icon: Icon }) => (
             <button
               key={id}
-              ref={id === section ? showTab : null}
+              ref={id === section ? showInRow : null}
               type="button"
               aria-current={id === section ? "page" : undefined}
               onClick={() =>

@@ -11,3 +11,7 @@ export const markOverflow = (row: HTMLElement | null): (() => void) | undefined 
   if (row.firstElementChild) observer.observe(row.firstElementChild)
   return () => observer.disconnect()
 }
+
+/** For the chosen tab of such a row, which may be out of sight. */
+export const showInRow = (tab: HTMLElement | null): void =>
+  tab?.scrollIntoView({ block: "nearest", inline: "center" })
