@@ -928,6 +928,24 @@ test("a server that has lost a package asks for it again, and keeps none without
   expect((await importAll(ann, "obsidian", content)).status).toBe("done")
 })
 
+test("an import that ended on a full disk can be continued once there is space", async () => {
+  const fay = await createAccount(server, "Fay")
+  const { id } = await upload(fay, "obsidian", await folderOf("obsidian", { "a.md": "text" }))
+  const { db } = server.store!
+  db.exec(`CREATE TEMP TRIGGER full BEFORE UPDATE ON import_jobs WHEN old.status = 'importing'
+    BEGIN SELECT raise(ABORT, 'full'); END`)
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {})
+  await request(fay, `/${id}/confirm`, {})
+  const failure = ["[import]", id, expect.anything()]
+  await vi.waitFor(() => expect(logged).toHaveBeenCalledWith(...failure), { timeout: 50_000 })
+  logged.mockRestore()
+  expect(rowOf(id)?.status).toBe("importing")
+  db.exec("DROP TRIGGER full")
+  expect(await waitFor(id, "failed")).toMatchObject({ error: "server_error" })
+  await request(fay, `/${id}/continue`, {})
+  await waitFor(id, "done")
+})
+
 test("a small import comes in while a large one goes on", async () => {
   const [busy, other] = [
     await createAccount(server, "Busy"),
@@ -940,4 +958,4 @@ test("a small import comes in while a large one goes on", async () => {
   const small = await folderOf("obsidian", { "a.md": "one" })
   expect((await importAll(other, "obsidian", small)).status).toBe("done")
   expect(rowOf(large.id)?.status).toBe("importing")
-}, 30_000)
+})

@@ -206,6 +206,21 @@ const reasonOf = (error: unknown, { status }: StoredJob): ImportReason | "server
   return isTooBig || error instanceof MemoryIsUp ? "too_big_to_process" : "server_error"
 }
 
+const retryMs = 1000
+
+/**
+ * Records why an import ended. On a full disk it tries again until there is space: until then the account
+ * could neither continue this import nor start another one.
+ */
+const recordEnd = (store: Store, jobId: string, end: Parameters<typeof changeJob>[2]): void => {
+  if (!store.db.open) return
+  try {
+    changeJob(store, jobId, end)
+  } catch {
+    setTimeout(recordEnd, retryMs, store, jobId, end).unref()
+  }
+}
+
 const run = async (store: Store, jobId: string, lane: Lane): Promise<void> => {
   const job = store.db.open ? readJob(store, jobId) : null
   if (!job || (job.status !== "checking" && job.status !== "importing")) return
@@ -219,14 +234,14 @@ const run = async (store: Store, jobId: string, lane: Lane): Promise<void> => {
     const reason = reasonOf(error, job)
     if (reason === "server_error") console.error("[import]", jobId, error)
     const canGoOn = job.status === "importing" && reason !== "package_gone"
-    changeJob(store, jobId, { status: canGoOn ? "failed" : "rejected", error: reason })
+    recordEnd(store, jobId, { status: canGoOn ? "failed" : "rejected", error: reason })
   }
 }
 
 const startIn = (lane: Lane, store: Store, jobId: string): void => {
   turns
     .take(freestPlace(lane), () => run(store, jobId, lane))
-    // Writing "failed" can fail, too, as on a full disk. An uncaught error would end the server.
+    // An uncaught error would end the server.
     .catch(error => console.error("[import]", jobId, error))
 }
 
