@@ -4,6 +4,7 @@
  */
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import {
   goTo,
   openApp,
@@ -127,6 +128,24 @@ test("a paste on a slow line goes to where the caret was, whatever one does mean
   await goTo(page, `/o/${ids.Garden}`)
   const all = ["Soil", "Sun and seeds", "Rain falls", "Wind and seeds"]
   await expect.poll(() => lines(page)).toEqual(all)
+})
+
+test("links, tags and commands that are typed before the notes are read become what they always do", async () => {
+  const notes = [{ title: "Garden" }, { title: "health", classId: classIds.tag }]
+  const { page } = await showNotes(notes)
+  await leaveForDay(page, "A line")
+  await writeLine(page, "Today")
+  await waitUntilSaved(page)
+  const letThrough = await holdCode(page, "worker-*.js")
+  await page.reload()
+  await page.locator("textarea:focus").waitFor({ state: "attached" })
+  await page.locator("[data-scroll]").waitFor()
+  await page.keyboard.type("\nsee [[Garden]] and #health\n\n/quote\nSalt")
+  await letThrough()
+  const day = page.locator(outline)
+  await day.locator("[data-wiki-link]").getByText("Garden").waitFor()
+  await day.getByText("Salt", { exact: true }).waitFor()
+  expect((await lines(page)).join("\n")).not.toMatch(/\[\[|\/quote/)
 })
 
 /** A heading, a list in a list, bold words and a link, and 3,000 words behind them. */

@@ -53,6 +53,10 @@ export const slashTrigger: Trigger = {
 
 const triggers = [wikiLinkTrigger, tagTrigger, blockRefTrigger, slashTrigger]
 
+/** Whether the text, once it is typed, can open a list. */
+export const hasTrigger = (text: string): boolean =>
+  triggers.some(({ pattern }) => text.search(pattern) >= 0)
+
 interface TriggerMatch {
   readonly trigger: Trigger
   readonly from: number

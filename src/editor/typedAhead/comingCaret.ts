@@ -18,6 +18,7 @@ import { getRouter, isNoteOnItsWay } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath, zoomIdOfPath } from "#core/navigation/routes/routes.ts"
 import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { offlineStore } from "#data/bodies/offlineBodies.ts"
+import { areTitlesKnown } from "#data/objects/findObjects.ts"
 import { keepWhileHidden, recordTexts } from "#data/saving/unfinishedTexts.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { todayString } from "#model/dates/timeZone.ts"
@@ -44,6 +45,7 @@ import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
+import { hasTrigger } from "../menus/triggers.ts"
 import { isFirstTextLoading, writeAtEnd } from "./endOfText.ts"
 import { forgetFirstWords, storedWordsOf, takeFirstField } from "./firstField.ts"
 import { type HeldText, heldIn, holdPaste, makeHoldingField, writeHeld } from "./heldText.ts"
@@ -153,6 +155,8 @@ const arrive = (): void => {
   // The page before still stands there, and can't take the focus.
   if (isInMain() && isNoteOnItsWay(getRouter().state)) return
   const { field, page, to } = coming
+  // Lists of notes and tags open only once their names are there, and the next keys choose in them.
+  if (!areTitlesKnown() && hasTrigger(field.value)) return
   const { pane, caret = "end" } = to
   const shown = resolvePane(outlineStore.getState(), pane)
   if (!shown || shown.objectId !== page || isZoomComing(shown)) return
