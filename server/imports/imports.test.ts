@@ -839,11 +839,18 @@ test("memos go into the journal", async () => {
   const ann = await createAccount(server, "memos")
   const memo = (time: string, content: string) =>
     `<div class="memo"><div class="time">${time}</div><div class="content">${content}</div><div class="files"></div></div>`
-  const page = `<html><style>p{}</style><body>${memo("2024-02-01 18:00:00", "<p>Later</p>")}${memo("2024-02-01 08:30:00", "<p>A &amp; <strong>b</strong> #x</p><p>more</p>")}</body></html>`
+  const page = `<html><style>p{}</style><body>${memo("2024-02-01 18:00:00", "<p>Later</p>")}${memo("2024-02-01 08:30:00", "<p>A &amp; <strong>b</strong> #x</p><p>2. more</p><ol><li><p><u>One</u></p></li><li><p>two</p></li></ol><ul><li>dot</li></ul>")}</body></html>`
   await importAll(ann, "flomo", await zipOf({ "export/index.html": page }))
   const [day] = notesOf(ann)
   expect(day!.title).toBe("2024-02-01")
-  expect(bodyOf(day!.id)).toEqual(["text 08:30 A & b <x>", "  text more", "text 18:00 Later"])
+  expect(bodyOf(day!.id)).toEqual([
+    "text 08:30 A & b <x>",
+    "  text 2. more",
+    "  numbered One",
+    "  numbered two",
+    "  text dot",
+    "text 18:00 Later",
+  ])
 })
 
 test("what is damaged, dangerous or something else is refused by its reason", async () => {

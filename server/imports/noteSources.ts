@@ -190,10 +190,16 @@ const lineTags = new Set(["p", "div", "br", "li", "ul", "ol", "h1", "h2", "h3", 
 const attribute = (tag: string, name: string): string | null =>
   decodeEntities(new RegExp(`\\s${name}\\s*=\\s*"([^"]*)"`, "i").exec(tag)?.[1] ?? "") || null
 
+interface MemoLine {
+  text: string
+  /** Only for items of a numbered list. */
+  number?: number
+}
+
 interface Memo {
   day: string | null
   time: string
-  lines: string[]
+  lines: MemoLine[]
 }
 
 const tagOrText = /<(\/?)([a-z][a-z\d]*)\b([^<>]*)>|([^<]+|<)/gi
@@ -203,8 +209,13 @@ const readMemos = (html: string): Memo[] => {
   let memo: Memo | undefined
   let isTime = false
   let skipped: string | null = null
+  /** The items so far of the innermost list, if it is a numbered one. */
+  let items: number | null = null
   const add = (text: string) => {
-    if (memo) memo.lines[memo.lines.length - 1] += text
+    if (memo) memo.lines.at(-1)!.text += text
+  }
+  const endLine = () => {
+    if (memo && memo.lines.at(-1)!.text.trim()) memo.lines.push({ text: "" })
   }
   for (const [, slash, tag, attributes = "", text] of html.matchAll(tagOrText)) {
     const name = tag?.toLowerCase()
@@ -221,12 +232,19 @@ const readMemos = (html: string): Memo[] => {
     }
     if (!slash && (name === "script" || name === "style")) skipped = name
     const kind = slash ? null : attribute(attributes, "class")
-    if (name === "div" && kind === "memo") memos.push((memo = { day: null, time: "", lines: [""] }))
+    if (name === "div" && kind === "memo") {
+      memos.push((memo = { day: null, time: "", lines: [{ text: "" }] }))
+    }
     if (name === "div") isTime = kind === "time"
     if (marks[name]) add(marks[name]!)
-    else if (name === "img" && !slash)
-      memo?.lines.push(`![](<${attribute(attributes, "src")}>)`, "")
-    else if (lineTags.has(name)) memo?.lines.push("")
+    else if (name === "u") add(`<${slash}u>`)
+    else if (name === "img" && !slash) {
+      endLine()
+      add(`![](<${attribute(attributes, "src")}>)`)
+      endLine()
+    } else if (lineTags.has(name)) endLine()
+    if (name === "ol" || name === "ul") items = name === "ol" && !slash ? 0 : null
+    if (name === "li" && !slash && memo && items !== null) memo.lines.at(-1)!.number = ++items
   }
   return memos
 }
@@ -240,11 +258,13 @@ const memoDays = (html: string): ReadonlyMap<string, string> => {
   const days = new Map<string, string>()
   const memos = readMemos(html).filter(({ day }) => day !== null)
   for (const { day, time, lines } of memos.sort((a, b) => (a.time < b.time ? -1 : 1))) {
-    const [first = "", ...rest] = lines.map(line => line.trim()).filter(Boolean)
+    const [first, ...rest] = lines.filter(line => line.text.trim())
     if (!first) continue
-    const text = [`- ${time} ${first}`, ...rest.map(line => `  - ${withPlainStart(line)}`)].join(
-      "\n",
+    const start = first.number ? `${first.number}. ` : ""
+    const below = rest.map(
+      ({ text, number }) => `  ${number ? `${number}.` : "-"} ${withPlainStart(text.trim())}`,
     )
+    const text = [`- ${time} ${start}${first.text.trim()}`, ...below].join("\n")
     const before = days.get(day!)
     days.set(day!, before === undefined ? text : `${before}\n${text}`)
   }

@@ -11,6 +11,9 @@ const marks: readonly (readonly [RegExp, string])[] = [
   [/#(?=\+(?:BEGIN|END)_\w)/i, "\\#"],
   [/\[#(?=[A-C]\])/, "[\\#"],
   [/\{\{embed (\(\([\da-f-]+\)\))\}\}/gi, "$1"],
+  // References to blocks have no text of their own here.
+  [/\[([^[\]\n]+)\]\((\(\([\da-f-]{36}\)\))\)/gi, "$1 ($2)"],
+  [/\^\^(?=\S)([^^\n]*[^^\s])\^\^/g, "==$1=="],
   [/\{\{(?:video|youtube|vimeo|bilibili|tweet|twitter) (https?:[^\s{}]+)\}\}/g, "$1"],
   // Images here have a width but no height.
   [/\]\(([^()\s]+)\)\{:(?:height [^,{}]*, :)?width (\d+)[^{}]*\}/g, "|$2]($1)"],
@@ -18,8 +21,10 @@ const marks: readonly (readonly [RegExp, string])[] = [
 ]
 
 const isListItem = /^\s*- /
+const isHeading = /^\s*- #{1,6} /
+const isId = /^id:: [\da-f-]{36}$/i
 const isNumbered = /^logseq\.order-list-type:: number$/
-const frameStart = /^(\s*- )#\+BEGIN_(\w+)\s*$/i
+const frameStart = /^(\s*(?:- )?)#\+BEGIN_(\w+)\s*$/i
 
 /** The markup for a quote or callout, which outliners put between two lines such as "#+BEGIN_QUOTE". */
 const quoteMark = (frame: string): string | null => {
@@ -35,6 +40,12 @@ export const outlineText = (lines: readonly string[]): string => {
   let frame: string | null = null
   /** The markup that is put before the first line in the frame. */
   let head = ""
+  /** And before its other lines, as long as they are text. */
+  let below = ""
+  const show = (line: string) => {
+    if (isListItem.test(line)) item = shown.length
+    shown.push(line)
+  }
   for (const line of lines) {
     const text = line.trim()
     if (text === ":LOGBOOK:") isLog = true
@@ -43,21 +54,27 @@ export const outlineText = (lines: readonly string[]): string => {
     if (isHidden) continue
     const [, start = "", name = ""] = frameStart.exec(line) ?? []
     const mark = quoteMark(name.toLowerCase())
+    if (beginsBlock(text)) below = ""
     if (mark !== null) {
       frame = name.toLowerCase()
       head = start + mark
+      below = `${start.replace("- ", "  ")}> `
     } else if (frame !== null && text.toLowerCase() === `#+end_${frame}`) {
       frame = null
       head = ""
+      below = ""
     } else if (isNumbered.test(text) && item !== -1) {
       // The line belongs to the item above and makes it a numbered one.
       shown[item] = shown[item]!.replace("- ", "1. ")
-    } else {
-      if (head || isListItem.test(line)) item = shown.length
-      if (head && beginsBlock(text)) shown.push(head, line)
-      else shown.push(head && text ? head + text : line)
-      if (text) head = ""
-    }
+    } else if (isId.test(text) && isHeading.test(shown[item] ?? "")) {
+      // A heading ends with its line, and the id would go to a line below it.
+      shown[item] += `<br>${text}`
+    } else if (head) {
+      if (!text) continue
+      if (below) show(head + text)
+      else [head, line].forEach(show)
+      head = ""
+    } else show(below ? below + text : line)
   }
   return shown
     .map(line => marks.reduce((changed, [mark, plain]) => changed.replace(mark, plain), line))

@@ -64,10 +64,16 @@ const pale: InlineMark = { type: "textColor", attrs: { color: "gray" } }
 const badge =
   /^https?:\S*\b(?:badges?|badgen|shields|travis-ci|circleci|appveyor|david-dm|nodei|opencollective)\b/i
 
-/** Text, and the pictures in it, which become blocks of their own below it. */
+interface Picture {
+  readonly block: HtmlBlock
+  /** The place in the text before which it stands. */
+  readonly at: number
+}
+
+/** Text, and the pictures in it, which become blocks of their own. */
 interface Line {
   readonly content: InlineNode[]
-  readonly pictures: HtmlBlock[]
+  readonly pictures: Picture[]
   readonly anchors: string[]
 }
 
@@ -79,6 +85,15 @@ const softBreak = "\n"
 const isSoftBreak = (node: InlineNode): boolean => node.type === "text" && node.text === softBreak
 
 const isBreak = (node: InlineNode): boolean => node.type === "hardBreak" || isSoftBreak(node)
+
+const isBlank = (node: InlineNode): boolean =>
+  node.type === "text" && !isSoftBreak(node) && node.text.trim() === ""
+
+/** Whether a picture is at the start or end of a line, or in a line of its own, and not within a sentence. */
+const isApart = (before: InlineNode | undefined, after: InlineNode | undefined): boolean => {
+  if (!before || !after || before.type === "hardBreak" || after.type === "hardBreak") return true
+  return isSoftBreak(before) && isSoftBreak(after)
+}
 
 const trimmed = (node: InlineNode, side: "trimStart" | "trimEnd"): InlineNode | null => {
   if (node.type !== "text" || isSoftBreak(node)) return node
@@ -292,7 +307,7 @@ class HtmlReader {
       case "note-embed": {
         const shown = this.#links.embedded(attribs.title!, attribs.label)
         if (typeof shown === "string") this.#addText(line, shown, marks)
-        else if (shown) line.pictures.push(shown)
+        else if (shown) this.#addBlock(line, shown)
         return
       }
     }
@@ -315,8 +330,16 @@ class HtmlReader {
     else if (!props) this.#addText(line, `![${alt}](${src})`, marks)
     if (props) {
       const caption = /^\d+$/.test(width) ? `${alt}|${width}` : alt
-      line.pictures.push({ kind: "image", content: textToContent(isLinked ? "" : caption), props })
+      this.#addBlock(line, {
+        kind: "image",
+        content: textToContent(isLinked ? "" : caption),
+        props,
+      })
     }
+  }
+
+  #addBlock(line: Line, block: HtmlBlock): void {
+    line.pictures.push({ block, at: line.content.length })
   }
 
   #addLink(line: Line, { attribs, children }: HtmlElement, marks: readonly InlineMark[]): void {
@@ -331,7 +354,6 @@ class HtmlReader {
     const address = href.startsWith("#") ? href : (openableHref(href) ?? href)
     this.#addAll(inner, children, [...marks, { type: "link", attrs: { href: address } }])
     const content = tidy(inner.content)
-    line.pictures.push(...inner.pictures)
     line.anchors.push(...inner.anchors)
     const linked = this.#links.toNote(href, content)
     if (linked) line.content.push(withMarks(linked, marks))
@@ -348,21 +370,46 @@ class HtmlReader {
       )
       line.content.push(text("["), ...plain, text(`](${href})`))
     }
+    for (const { block } of inner.pictures) this.#addBlock(line, block)
   }
 
   // Blocks
 
-  /** The text of a line as a block, and its pictures. */
-  #blocksOfLine({ content, pictures, anchors }: Line): HtmlBlock[] {
-    const text = tidy(content)
-    const named = anchors.length > 0 && { anchors }
-    if (text.length === 0 && pictures.length > 0) {
-      return pictures.map((block, index) => (index === 0 ? { ...block, ...named } : block))
+  /** The text and the pictures of a line, in their order. Pictures within a sentence stand below it. */
+  #blocksOfLine({ content, pictures, anchors }: Line, isTextFirst: boolean): HtmlBlock[] {
+    const blocks: HtmlBlock[] = []
+    let start = 0
+    let within: HtmlBlock[] = []
+    const endText = (end: number) => {
+      const text = tidy(content.slice(start, end))
+      if (text.length > 0) blocks.push({ content: text })
+      blocks.push(...within)
+      start = end
+      within = []
     }
-    return text.length > 0 ? [{ content: text, ...named }, ...pictures] : []
+    let before: InlineNode | undefined
+    let read = 0
+    let next = 0
+    for (const { block, at } of pictures) {
+      for (; read < at; read++) if (!isBlank(content[read]!)) before = content[read]
+      next = Math.max(next, at)
+      while (next < content.length && isBlank(content[next]!)) next++
+      if (isApart(before, content[next])) {
+        endText(at)
+        blocks.push(block)
+      } else within.push(block)
+    }
+    endText(content.length)
+    if (isTextFirst) {
+      const at = blocks.findIndex(({ kind }) => kind === undefined)
+      if (at > 0) blocks.unshift(...blocks.splice(at, 1))
+    }
+    const [first, ...others] = blocks
+    return first && anchors.length > 0 ? [{ ...first, anchors }, ...others] : blocks
   }
 
-  read(nodes: readonly HtmlNode[]): HtmlBlock[] {
+  /** With `isTextFirst`, a text comes before the pictures of its line, as it is that of a heading or item. */
+  read(nodes: readonly HtmlNode[], isTextFirst = false): HtmlBlock[] {
     const blocks: HtmlBlock[] = []
     let line = emptyLine()
     /** Anchors above a block, as in `<a name="x"></a>` before a heading. */
@@ -378,7 +425,7 @@ class HtmlReader {
       if (added.length > 0) anchors = []
     }
     const endLine = () => {
-      const added = this.#blocksOfLine(line)
+      const added = this.#blocksOfLine(line, isTextFirst && blocks.length === 0)
       if (added.length === 0) anchors.push(...line.anchors)
       add(added)
       line = emptyLine()
@@ -397,7 +444,7 @@ class HtmlReader {
             ...term,
             children: [...(term.children ?? []), ...this.read(node.children)],
           })
-        } else add(this.#readBlock(node, blocks))
+        } else add(this.#readBlock(node, blocks, isTextFirst && blocks.length === 0))
       } else if (remark) {
         const content = linesToContent(remark).map(part => withMarks(part, [pale]))
         add([{ content: tidy(content) }])
@@ -407,7 +454,7 @@ class HtmlReader {
     return blocks
   }
 
-  #readBlock(element: HtmlElement, above: readonly HtmlBlock[]): HtmlBlock[] {
+  #readBlock(element: HtmlElement, above: readonly HtmlBlock[], isTextFirst: boolean): HtmlBlock[] {
     const { name, children, attribs } = element
     const heading = headingKinds[name]
     if (heading) return this.#readHeading(children, heading)
@@ -446,12 +493,12 @@ class HtmlReader {
         return text ? [{ content: linkifyText(text) }] : []
       }
       default:
-        return this.read(children)
+        return this.read(children, isTextFirst)
     }
   }
 
   #readHeading(nodes: readonly HtmlNode[], kind: BlockKind): HtmlBlock[] {
-    const [first, ...others] = this.read(nodes)
+    const [first, ...others] = this.read(nodes, true)
     if (!first) return []
     if (first.kind) return [first, ...others]
     const anchor = anchorOf(contentPlainText(first.content))
@@ -496,7 +543,7 @@ class HtmlReader {
       child => isElement(child) && child.name !== "p" && isBlockElement(child.name),
     )
     const end = at < 0 ? children.length : at
-    const lines = this.read(children.slice(0, end))
+    const lines = this.read(children.slice(0, end), true)
     const below = this.read(children.slice(end))
     const next = children[end]
     const startsWithList = next && isElement(next) && /^[uo]l$/.test(next.name)
@@ -511,7 +558,7 @@ class HtmlReader {
   }
 
   #readQuote(nodes: readonly HtmlNode[]): HtmlBlock {
-    const inner = this.read(nodes).map(({ kind, ...block }) =>
+    const inner = this.read(nodes, true).map(({ kind, ...block }) =>
       kind && !isHeading(kind) ? { ...block, kind } : block,
     )
     const [first, ...others] = joinTexts(inner)
@@ -557,7 +604,10 @@ class HtmlReader {
           if (index > 0) line.content.push({ type: "hardBreak" })
           if (kind !== "image") line.content.push(...content)
         }
-        pictures.push(...line.pictures, ...flat(blocks).filter(({ kind }) => kind === "image"))
+        pictures.push(
+          ...line.pictures.map(({ block }) => block),
+          ...flat(blocks).filter(({ kind }) => kind === "image"),
+        )
         return withoutSoftBreaks(tidy(line.content))
       }),
     )

@@ -1,8 +1,13 @@
 /** Turns the text of another application into blocks, with its pictures and links. */
 
 import type { BlockSpec } from "#model/blocks/block.ts"
-import { kindHolds } from "#model/blocks/blockKinds.ts"
-import { contentDisplayText, contentPlainText, textToContent } from "#model/content/contentText.ts"
+import { kindCaps, kindHolds } from "#model/blocks/blockKinds.ts"
+import {
+  contentDisplayText,
+  contentPlainText,
+  isContentEmpty,
+  textToContent,
+} from "#model/content/contentText.ts"
 import type {
   InlineContent,
   InlineMark,
@@ -13,6 +18,9 @@ import { tableText } from "#model/kinds/table.ts"
 import { appLink } from "#model/links/appLinks.ts"
 import { normalizeHttpUrl } from "#model/links/httpUrl.ts"
 import { minDisplayWidth } from "#model/links/mediaFiles.ts"
+import { parseVideoUrl } from "#model/links/videoLinks.ts"
+import { tweetIdOf } from "#model/links/webEmbeds.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import { isPicturePath } from "../importSources.ts"
 import { anchorOf } from "../markdown/anchors.ts"
 import { deepestLevel } from "../markdown/blockSpecReader.ts"
@@ -169,6 +177,23 @@ const changeContent = (
   return { ...block, content: tableText(cells), props: { ...block.props, cells } }
 }
 
+/** Some applications show videos and posts by the markup for pictures. */
+const linkedKind = (src: string): Pick<BlockSpec, "kind" | "props"> | null => {
+  const video = parseVideoUrl(src)
+  if (video) return { kind: "video", props: { src, ...video } }
+  const tweetId = tweetIdOf(src)
+  return tweetId === null ? null : { kind: "tweet", props: { src, tweetId } }
+}
+
+/** Gives the id in an empty text to the picture, code or quote below, as outliners write it in the same block. */
+const withIdOnly = (block: HtmlBlock): HtmlBlock => {
+  const [first, ...others] = block.children ?? []
+  const isHolder = block.id && !block.kind && isContentEmpty(block.content)
+  if (!isHolder || !first?.kind || first.id || kindCaps(first.kind).documentList) return block
+  const children = [...(first.children ?? []), ...others]
+  return { ...first, id: block.id, ...(children.length > 0 && { children }) }
+}
+
 const finishBlock = (written: HtmlBlock, links: NoteLinks): HtmlBlock => {
   const { children, ...block } = written
   const below = children && { children: children.map(child => finishBlock(child, links)) }
@@ -176,13 +201,13 @@ const finishBlock = (written: HtmlBlock, links: NoteLinks): HtmlBlock => {
   if (block.kind === "image") {
     const { content, displayWidth } = takeWidth(block.content)
     const props = { ...block.props, ...(displayWidth && { displayWidth }) }
-    return { ...block, content, props, ...below }
+    return { ...block, content, props, ...linkedKind(textOf(block.props?.src)), ...below }
   }
   const linked = changeContent(block, content => linkContent(content, links))
   const taken = kindHolds(block.kind, "cells") ? {} : takeId(linked.content, links)
   // An embedded block is shown alone, and not with its whole note.
   const isBlock = block.kind === "embed" && linked.content[0]?.type === "blockRef"
-  return { ...linked, ...taken, kind: isBlock ? undefined : block.kind, ...below }
+  return withIdOnly({ ...linked, ...taken, kind: isBlock ? undefined : block.kind, ...below })
 }
 
 const anchorIn = ({ marks = [] }: InlineNode): string | null => {

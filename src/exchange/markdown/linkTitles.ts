@@ -32,9 +32,9 @@ const signs = /^[^\p{L}\p{N}\p{Extended_Pictographic}]+$/u
 const placeholder = /^(?:\$[a-z_({]|\{\{|<%)/
 const address = /^[a-z]+:\/\/\S+$/i
 const fileName =
-  /\.(?:png|jpe?g|gif|webp|avif|svg|heic|tiff?|bmp|pdf|epub|mp[34]|m4a|wav|ogg|flac|mov|webm|mkv|zip|docx?|xlsx?|pptx?|od[tsp]|csv|canvas)$/i
+  /\.(?:png|jpe?g|gif|webp|avif|svg|heic|tiff?|bmp|pdf|epub|mp[34]|m4a|wav|ogg|flac|mov|webm|mkv|zip|docx?|xlsx?|pptx?|od[tsp]|csv|canvas)(?:#.*)?$/i
 
-/** Whether a title is the name of a file beside the notes. */
+/** Whether a title is the name of a file beside the notes, or of a page in it, as in "deed.pdf#page=2". */
 export const isFileName = (title: string): boolean => fileName.test(title)
 
 const neverTitles = [
