@@ -98,9 +98,9 @@ export const importsTexts = {
   "imports.confirm": ["导入", "匯入", "Import"],
   "imports.continue": ["继续导入", "繼續匯入", "Continue"],
   "imports.confirmWarning": [
-    "同名的笔记会加上编号，日记会接在当天已有的内容后面，其他笔记不会被改动。",
-    "同名的筆記會加上編號，日記會接在當天已有的內容後面，其他筆記不會被改動。",
-    "A note whose title is taken gets a number. Days are added to your journal. Your other notes stay as they are.",
+    "再次导入只会带来有变化的内容。新笔记重名时会加上编号，日记会接在当天已有的内容后面，其他笔记不会被改动。",
+    "再次匯入只會帶來有變化的內容。新筆記重名時會加上編號，日記會接在當天已有的內容後面，其他筆記不會被改動。",
+    "Importing again only brings what has changed. A new note whose title is taken gets a number. Days are added to your journal. Your other notes stay as they are.",
   ],
   "imports.uploading": [
     "正在上传：{{v0}} / {{v1}}",
