@@ -182,6 +182,28 @@ test("a screen that isn't here yet opens once the server can be reached again", 
 })
 
 test.each([
+  ["any scripts", /assets/],
+  ["the application", /assets\/application-/],
+  ["styles", /\.css$/],
+])("a page that comes without %s loads again, with what was typed", async (_, missing) => {
+  const { device } = await showBehindProxy([{ title: "Journey" }])
+  const page = await device.newPage()
+  let isAway = true
+  await page.route("**", route => {
+    const request = route.request()
+    const isCut = isAway && (request.method() === "HEAD" || missing.test(request.url()))
+    return isCut ? route.abort() : route.continue()
+  })
+  await page.goto("/app/?debug#/journal")
+  await page.keyboard.type("Begun early")
+  const reloaded = page.waitForEvent("load")
+  isAway = false
+  await reloaded
+  await page.locator(outline).getByText("Begun early").first().waitFor()
+  await page.close()
+})
+
+test.each([
   ["a private window", true, "file_systems,indexeddb,cache_storage"],
   ["a normal window", false, "file_systems,indexeddb,cache_storage"],
   ["a normal window that also forgets who is signed in", false, "all"],

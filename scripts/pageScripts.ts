@@ -18,7 +18,7 @@ const scriptOf = async (name: string): Promise<string> => {
 export const pageScripts = (): Plugin => ({
   name: "page-scripts",
   transformIndexHtml: async html => {
-    const scripts = await Promise.all(["firstTheme", "firstWords"].map(scriptOf))
+    const scripts = await Promise.all(["firstFiles", "firstTheme", "firstWords"].map(scriptOf))
     // The charset must come first. After a style sheet, the scripts would wait for it, and the browser
     // might paint an empty page that the user already presses.
     return html.replace(/<meta charset[^>]*>/, charset => [charset, ...scripts].join("\n    "))

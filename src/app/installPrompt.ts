@@ -1,9 +1,10 @@
 /** Offers to install the application if the browser can do that, sometimes without being asked. */
 import { useSyncExternalStore } from "react"
 import { storedJson } from "#data/prefs/localValues.ts"
-import { isChunkLoadError, moduleFailure } from "#model/i18n/LazyBoundary.tsx"
+import { moduleFailure } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { isChunkLoadError } from "#shared/lib/missingModule.ts"
 import {
   isAppleMobile,
   isElectron,

@@ -6,7 +6,9 @@ import { setShellUpgradeState } from "#data/api/clientVersion.ts"
 import { chooseStoragePlace } from "#data/open/storagePlace.ts"
 import { setDatabaseFactory, syncDatabase } from "#data/sync/syncDatabase.ts"
 import { openWebDatabase } from "#data/sync/webDatabase.ts"
+import { isChunkLoadError } from "#shared/lib/missingModule.ts"
 import { loadChosenTexts } from "./startup/languageChoice.ts"
+import { loadAgain } from "./startup/loadAgain.ts"
 import { isSignInPage, signedIn } from "./startup/signInPage.ts"
 import type { GateResult } from "./startup/taskRunner.ts"
 
@@ -57,4 +59,7 @@ const start = async (): Promise<void> => {
   startApplication(access)
 }
 
-void start()
+void start().catch(error => {
+  if (!isChunkLoadError(error)) throw error
+  return loadAgain()
+})

@@ -1,18 +1,7 @@
 import { Component, type ReactNode, Suspense, useEffect, useState } from "react"
+import { isChunkLoadError } from "#shared/lib/missingModule.ts"
 import { translate } from "./translate.ts"
 import { useLanguage } from "./useLanguage.ts"
-
-/** What browsers and bundlers say when a module's file is gone, as after an update of the server. */
-const messages = [
-  "Failed to fetch dynamically imported module",
-  "Importing a module script failed",
-  "error loading dynamically imported module",
-  "Unable to preload CSS",
-]
-
-export const isChunkLoadError = (error: unknown): boolean =>
-  error instanceof Error &&
-  (error.name === "ChunkLoadError" || messages.some(message => error.message.includes(message)))
 
 let reloadPage = () => location.reload()
 
