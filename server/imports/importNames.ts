@@ -74,8 +74,9 @@ export const createImportNames = (
   const files = new Map<string, string>()
   /** The paths of all files by their bare name, in lower case. */
   const pathsByName = new Map<string, string[]>()
-  const own = new Map<string, string>()
-  const there = new Map<string, string>()
+  /** The notes of this import, and those that were here before, by the keys of their names. */
+  const imported = new Map<string, string>()
+  const existing = new Map<string, string>()
   const tags = new Map<string, string>()
   const days = new Map<string, string>()
   const titles = new Map<string, string>()
@@ -90,16 +91,16 @@ export const createImportNames = (
     const { date = null, aliases = [] } = isRecord(values) ? values : {}
     if (classId === classIds.dailyNote && isDayString(date) && !days.has(date)) days.set(date, id)
     const names = [title, ...(Array.isArray(aliases) ? aliases : [])].map(String)
-    const map = classId === classIds.tag ? tags : there
+    const map = classId === classIds.tag ? tags : existing
     for (const key of names.map(titleKey)) if (key && !map.has(key)) map.set(key, id)
     titles.set(id, String(title))
   }
 
   const add = (title: string, classId: string, properties = {}, id?: string): string => {
-    const own = id ?? importedId(spaceId, classId, titleKey(title))
-    added.push({ id: own, title, classId, properties })
-    titles.set(own, title)
-    return own
+    const newId = id ?? importedId(spaceId, classId, titleKey(title))
+    added.push({ id: newId, title, classId, properties })
+    titles.set(newId, title)
+    return newId
   }
 
   const day: ImportNames["day"] = date => {
@@ -134,9 +135,9 @@ export const createImportNames = (
       (path.includes("/") ? findFile(path) : undefined) ??
       (/^\.{1,2}\//.test(name) ? findFile(pathFrom(from, name)) : undefined) ??
       findNearest(path, from) ??
-      own.get(key) ??
-      there.get(key) ??
-      own.get(titleKey(posix.basename(withoutExtension(name))))
+      imported.get(key) ??
+      existing.get(key) ??
+      imported.get(titleKey(posix.basename(withoutExtension(name))))
     )
   }
 
@@ -144,8 +145,8 @@ export const createImportNames = (
     claim: (name, noteId, title) => {
       titles.set(noteId, title)
       const key = titleKey(name)
-      if (!key || own.has(key)) return own.get(key) === noteId
-      own.set(key, noteId)
+      if (!key || imported.has(key)) return imported.get(key) === noteId
+      imported.set(key, noteId)
       return true
     },
     claimFile: (file, noteId) => {
@@ -182,7 +183,7 @@ export const createImportNames = (
       if (date) return day(date)
       if (!titleKey(trimmed) || isFileName(trimmed)) return null
       const id = add(trimmed, classId)
-      own.set(titleKey(trimmed), id)
+      imported.set(titleKey(trimmed), id)
       return id
     },
     tag: name => {

@@ -162,11 +162,13 @@ export const mergeLines = (upload: Upload, { objectId, lines, fileId }: Imported
   const textOf = (row: Row): string => lineText(readStoredContent(String(row.content)), titleOf)
   const isUntouched = ({ id }: Row): boolean => textWriterOf(store, id) === importClient
 
-  const last = fileId === undefined ? null : readLastImport(store, fileId)
-  const lastRows = new Set(last?.values())
+  const lastImport = fileId === undefined ? null : readLastImport(store, fileId)
+  const lastRows = new Set(lastImport?.values())
   /** Whether the last import of this file has brought the line. Imports before 2027 didn't store that. */
   const isFromFile = ({ id }: Row): boolean =>
-    last ? lastRows.has(id) : fileId === objectId && writerOf(store, id) === importClient
+    lastImport ? lastRows.has(id) : fileId === objectId && writerOf(store, id) === importClient
+
+  // First, the lines are recognised: by the last import, by the ids in links, and by equal texts.
 
   /** The existing rows of the file's lines. They can be deleted or in another note by now. */
   const known = new Map<ImportedLine, Row>()
@@ -180,12 +182,12 @@ export const mergeLines = (upload: Upload, { objectId, lines, fileId }: Imported
   const all = [...allOf(lines)]
   const unknown = () => all.filter(line => !known.has(line))
   for (const line of all) {
-    const rowId = last ? last.get(line.textId) : line.textId
+    const rowId = lastImport ? lastImport.get(line.textId) : line.textId
     if (rowId !== undefined) match(line, rows.read("blocks", rowId))
   }
   for (const line of unknown()) {
     const linked = line.id === undefined ? undefined : rows.read("blocks", line.id)
-    const isChangeable = !last || (isRowThere(linked) && isUntouched(linked))
+    const isChangeable = !lastImport || (isRowThere(linked) && isUntouched(linked))
     // Two files can have blocks with the same id.
     if (linked?.object_id === objectId && isChangeable) match(line, linked)
   }
@@ -204,12 +206,16 @@ export const mergeLines = (upload: Upload, { objectId, lines, fileId }: Imported
       if (line.kind === "diagram" && row.kind === "diagram") {
         const props = parseJsonText(row.props as string | null) as BlockProps
         const textId = textIdOf(objectId, textOf(row), props)
-        return (last ? last.get(textId) : textId) === row.id
+        return (lastImport ? lastImport.get(textId) : textId) === row.id
       }
       return (
-        isUntouched(row) && (!last || isFromFile(row)) && isLaterVersion(line.text, textOf(row))
+        isUntouched(row) &&
+        (!lastImport || isFromFile(row)) &&
+        isLaterVersion(line.text, textOf(row))
       )
     })
+
+  // Then the lines are written, level by level.
 
   const placeOf = createLinePlaces(rows)
   let isChanged = false
@@ -246,6 +252,7 @@ export const mergeLines = (upload: Upload, { objectId, lines, fileId }: Imported
     return row
   }
 
+  /** The lines of the note by their parents. */
   const siblingsOf = new Map<string | null, Row[]>()
   for (const row of present.toSorted((a, b) =>
     String(a.sort_key) < String(b.sort_key) ? -1 : 1,
@@ -255,7 +262,9 @@ export const mergeLines = (upload: Upload, { objectId, lines, fileId }: Imported
     if (siblings) siblings.push(row)
     else siblingsOf.set(parent, [row])
   }
+  /** The row of each line of the file, for the next import. */
   const brought = new Map<string, string>()
+  /** Lines that were changed in the file, and not here. */
   const changed = new Set<ImportedLine>()
   const merge = (level: readonly ImportedLine[], parentId: string | null): void => {
     const siblings = siblingsOf.get(parentId) ?? []
@@ -278,7 +287,7 @@ export const mergeLines = (upload: Upload, { objectId, lines, fileId }: Imported
     // New lines above existing ones stay above them. If all lines are new, they come last.
     let above = first === undefined ? siblings.findLast(isFromFile) : (siblings[first - 1] ?? null)
     const isParentThere = parentId === null || isRowThere(rows.read("blocks", parentId))
-    let last = -1
+    let lastPlace = -1
     for (const line of level) {
       const here = known.get(line)
       if (isRowThere(here) && (changed.has(line) || isUntouched(here))) update(line, here)
@@ -288,9 +297,9 @@ export const mergeLines = (upload: Upload, { objectId, lines, fileId }: Imported
         isParentThere &&
         isRowThere(here) &&
         here.object_id === objectId &&
-        (at === undefined || at < last) &&
+        (at === undefined || at < lastPlace) &&
         writerOf(store, here.id) === importClient
-      if (at !== undefined && !isMoved) last = Math.max(last, at)
+      if (at !== undefined && !isMoved) lastPlace = Math.max(lastPlace, at)
       const row = isMoved ? move(here.id, parentId, above) : (here ?? insert(line, parentId, above))
       brought.set(line.textId, row.id)
       if (at !== undefined || isMoved || !here) above = row
@@ -298,6 +307,8 @@ export const mergeLines = (upload: Upload, { objectId, lines, fileId }: Imported
     }
   }
   merge(lines, null)
+
+  // Finally, the lines are deleted that are no longer in the file, and that nobody has edited here.
 
   const gone = present.filter(
     row => !taken.has(row.id) && isFromFile(row) && writerOf(store, row.id) === importClient,
