@@ -598,6 +598,7 @@ describe("keys", () => {
       history.back()
     })
     await expect.poll(place).toBe(before)
+    await page.getByRole("dialog").waitFor()
     await page.waitForTimeout(500)
     expect(await page.getByRole("dialog").count()).toBe(1)
     await page.keyboard.press("Escape")

@@ -14,6 +14,19 @@ afterEach(async () => {
   await server.close()
 })
 
+/** Starts a server, and shows a note with "one" and "two" on two devices. */
+const openPlan = async () => {
+  server = await startTestServer({ place: "own process" })
+  const account = await createAccount(server, "Ada")
+  const [laptop, phone] = [await openClient(server, account), await openClient(server, account)]
+  clients.push(laptop, phone)
+  for (const client of clients) await startPage(client)
+  const note = await createNote(laptop, "Plan", line("one"), line("two"))
+  await openOn(clients, note)
+  await shows(phone, note, "one", "two")
+  return { laptop, phone, note }
+}
+
 const textsOnServer = () => {
   const db = new Database(server.database, { readonly: true })
   const sql = "SELECT content ->> '$[0].text' FROM blocks WHERE deleted_at IS NULL ORDER BY 1"
@@ -28,14 +41,7 @@ test.each([
 ])(
   "a server that is restored with a slow clock gets back what it has lost when $what",
   async ({ lines }) => {
-    server = await startTestServer({ place: "own process" })
-    const account = await createAccount(server, "Ada")
-    for (const _ of ["laptop", "phone"]) clients.push(await openClient(server, account))
-    const [laptop, phone] = clients as [TestClient, TestClient]
-    for (const client of clients) await startPage(client)
-    const note = await createNote(laptop, "Plan", line("one"), line("two"))
-    await openOn(clients, note)
-    await shows(phone, note, "one", "two")
+    const { laptop, phone, note } = await openPlan()
     // A restart without a restore must not count as a loss.
     await server.restart()
     for (const client of clients) await client.goOnline()
@@ -70,14 +76,7 @@ test.each([
 test.each(["everybody is there", "somebody else writes first"])(
   "a server whose machine returns to a snapshot gets back what it has lost when %s",
   async how => {
-    server = await startTestServer({ place: "own process" })
-    const account = await createAccount(server, "Ada")
-    for (const _ of ["laptop", "phone"]) clients.push(await openClient(server, account))
-    const [laptop, phone] = clients as [TestClient, TestClient]
-    for (const client of clients) await startPage(client)
-    const note = await createNote(laptop, "Plan", line("one"), line("two"))
-    await openOn(clients, note)
-    await shows(phone, note, "one", "two")
+    const { laptop, phone, note } = await openPlan()
     const returnTo = await server.backUp()
 
     const isAway = how !== "everybody is there"

@@ -61,9 +61,8 @@ test.runIf(process.platform === "linux")(
       return found
     })
     await server.stop()
-    await vi.waitFor(
-      async () => expect(await Promise.all(processes.map(isRunning))).not.toContain(true),
-      { timeout: 5000 },
+    await vi.waitFor(async () =>
+      expect(await Promise.all(processes.map(isRunning))).not.toContain(true),
     )
     await server.restart()
     await reach(ann, id, "done")
