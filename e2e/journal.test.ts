@@ -162,6 +162,24 @@ test("today is there on a fresh account, and the next day and back moves nothing
   await device.close()
 })
 
+test("undoing the deletion of today's note brings it and the caret back at once, offline too", async () => {
+  const device = await app.openDevice("Undoer", tall)
+  const page = await openJournal(device)
+  await page.locator(`${outline} [contenteditable]:focus`).waitFor()
+  await page.keyboard.type("first words")
+  await waitUntilSaved(page)
+  await device.setOffline(true)
+  await page.getByRole("button", { name: "More", exact: true }).last().click()
+  await page.getByRole("menuitem", { name: "Delete" }).click()
+  await page.locator(outline).getByText("first words").waitFor({ state: "detached" })
+  await page.locator(`${outline} [contenteditable]:focus`).waitFor()
+  await page.getByRole("button", { name: "Undo", exact: true }).click()
+  await page.locator(outline).getByText("first words").waitFor({ timeout: 3000 })
+  await page.keyboard.type("and on")
+  const texts = page.locator(`${outline} [data-block-text]`)
+  await expect.poll(() => texts.allInnerTexts()).toEqual(["first words", "and on"])
+})
+
 test("a newcomer who types at once writes in today's note, and gives no commands", async () => {
   const device = await app.openDevice("Hasty", tall)
   const page = await openPage(device)

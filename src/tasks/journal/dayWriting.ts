@@ -5,6 +5,7 @@ import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.t
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
+import { todayString } from "#model/dates/timeZone.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { isLive, isTouched } from "#model/objects/objectRecord.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
@@ -21,18 +22,28 @@ const isNoteOf = (date: string, noteId: string, { objects, redirects }: OutlineS
 
 /**
  * The note of a day. If another device brings a second note, the first one stays on the screen as long
- * as somebody writes in it or has written in it.
+ * as somebody writes in it or has written in it. But a note whose deletion is undone comes back at once: the
+ * caret in the empty one behind it has come by itself, and goes along.
  */
 export const useNoteOfDay = (date: string): string | null => {
   const [kept, keep] = useState<string | null>(null)
+  /** The notes that this page has shown. */
+  const [seen] = useState(() => new Set<string>())
   const noteId = useOutlineStore(state => {
     // Nothing can be saved, so the only note is the one that explains this.
     if (state.saveState === "memory") return homeObjectId()
+    const present = journalNotes(state).get(date) ?? null
     const shown = kept && isNoteOf(date, kept, state) ? state.objects.get(kept) : undefined
-    if (shown && (state.editing || isTouched(shown))) return shown.id
-    return journalNotes(state).get(date) ?? null
+    const isBack = present !== null && seen.has(present)
+    return shown && (isTouched(shown) || (state.editing && !isBack)) ? shown.id : present
   })
-  useEffect(() => keep(noteId), [noteId])
+  useLayoutEffect(() => {
+    keep(noteId)
+    if (!noteId) return
+    const { editing } = outlineStore.getState()
+    if (seen.has(noteId) && editing?.pane === "main" && date === todayString()) expectToday()
+    seen.add(noteId)
+  }, [noteId])
   return noteId
 }
 
