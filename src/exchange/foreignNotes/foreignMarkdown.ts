@@ -1,7 +1,7 @@
 /** Rewrites forms of Markdown that only outliners use. */
 
 import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
-import { beginsBlock } from "../markdown/quotedLines.ts"
+import { beginsBlock, changeTextLines } from "../markdown/quotedLines.ts"
 
 /** Markup of outliners, and the text that replaces it. */
 const marks: readonly (readonly [RegExp, string])[] = [
@@ -63,6 +63,8 @@ export const outlineText = (lines: readonly string[]): string => {
       frame = null
       head = ""
       below = ""
+      // Without an empty line, the text after a quote would belong to it.
+      show("")
     } else if (isNumbered.test(text) && item !== -1) {
       // The line belongs to the item above and makes it a numbered one.
       shown[item] = shown[item]!.replace("- ", "1. ")
@@ -76,7 +78,7 @@ export const outlineText = (lines: readonly string[]): string => {
       head = ""
     } else show(below ? below + text : line)
   }
-  return shown
-    .map(line => marks.reduce((changed, [mark, plain]) => changed.replace(mark, plain), line))
-    .join("\n")
+  return changeTextLines(shown.join("\n"), line => [
+    marks.reduce((changed, [mark, plain]) => changed.replace(mark, plain), line),
+  ])
 }

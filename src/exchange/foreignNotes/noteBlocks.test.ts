@@ -60,7 +60,7 @@ test("the blocks of an outliner keep their ids, whatever they hold", () => {
   id:: ${ids[1]}
 - id:: ${ids[2]}
   \`\`\`
-  code
+  - TODO ^^code^^
   \`\`\`
 - id:: ${ids[3]}
   #+BEGIN_QUOTE
@@ -68,13 +68,15 @@ test("the blocks of an outliner keep their ids, whatever they hold", () => {
 
   Two
   #+END_QUOTE
+  said Ann
 - See [them](((${ids[0]}))), ^^soon^^`
   expect(read("logseq", page)).toEqual([
     "a: h2 Aims",
     "  text sail",
     "b: image Boat",
-    "c: code code",
+    "c: code - TODO ^^code^^",
     "d: quote One\nTwo",
+    "  text said Ann",
     "text See them (((a))), soon",
   ])
 })

@@ -10,7 +10,10 @@ export const beginsBlock = (text: string): boolean =>
   /^\s*(?:(?:[-*+]|\d{1,3}[.)])\s|`{3}|~{3}|\||\$\$\s*$)/.test(text)
 
 /** Changes a Markdown text line by line, except for lines inside code blocks. */
-const changeTextLines = (body: string, change: (line: string) => readonly string[]): string => {
+export const changeTextLines = (
+  body: string,
+  change: (line: string) => readonly string[],
+): string => {
   let open: string | null = null
   return body
     .split("\n")
