@@ -49,6 +49,45 @@ test("a double click names a view, however slow it is, and a deleted one comes b
   expect(errors).toEqual([])
 })
 
+test("the chosen view is in sight, and a long text above the list doesn't move for it", async () => {
+  const view = defaultDatabaseViews[0]!
+  const views = Array.from({ length: 12 }, (_, at) => ({
+    ...view,
+    id: `${at}`,
+    name: `View ${at}`,
+  }))
+  const { page, ids } = await showNotes([
+    { title: "Soup" },
+    {
+      title: "Kitchen",
+      classId: classIds.database,
+      properties: { database: { classIds: [classIds.page], filters: [], views } },
+      lines: Array.from({ length: 60 }, (_, at) => `Line ${at}`),
+    },
+  ])
+  await page.evaluate(() => {
+    const note = ({ target }: Event) => {
+      if (target instanceof Element && target.scrollTop > 0) document.body.dataset.moved = ""
+    }
+    addEventListener("scroll", note, { capture: true })
+  })
+  await goTo(page, `/o/${ids.Kitchen}`)
+  const tabs = page.locator("[data-notes-toolbar] [role=tablist]")
+  await tabs.getByRole("tab", { name: "View 0" }).waitFor()
+  // Scroll events come with the next frames.
+  await page.evaluate(() => new Promise(done => setTimeout(done, 100)))
+  expect(await page.locator("body[data-moved]").count()).toBe(0)
+  await page.getByRole("button", { name: "New view" }).click()
+  await page.getByRole("menuitem", { name: "Board" }).click()
+  const isInSight = () =>
+    tabs.evaluate(row => {
+      const tab = row.querySelector("[aria-selected=true]")!.getBoundingClientRect()
+      const { left, right } = row.getBoundingClientRect()
+      return row.scrollLeft > 0 && tab.left >= left && tab.right <= right
+    })
+  await expect.poll(isInSight).toBe(true)
+})
+
 test("a board shows the cards that one left, and never says meanwhile that there are none", async () => {
   const tasks = Array.from({ length: 30 }, (_, at) => `Task ${at}`)
   const { page } = await showNotes(tasks.map(title => ({ title, classId: classIds.task })))

@@ -252,70 +252,72 @@ export const NotesDatabase = ({
         <div className="me-auto min-w-0 max-md:basis-full">
           <ViewTabs views={views} current={view.id} onSelect={onViewId} edits={edits} />
         </div>
-        <FieldPicker
-          fields={fields}
-          properties={properties}
-          used={view.filters.map(({ field }) => field)}
-          onPick={filterBy}
-          trigger={
-            <IconButton
-              label={translate("notesDb.filter")}
-              data-filter-button=""
-              data-on={view.filters.length ? "" : undefined}
-              className="data-on:text-primary"
-            >
-              <ListFilter aria-hidden />
+        <div className="flex flex-wrap items-center gap-1">
+          <FieldPicker
+            fields={fields}
+            properties={properties}
+            used={view.filters.map(({ field }) => field)}
+            onPick={filterBy}
+            trigger={
+              <IconButton
+                label={translate("notesDb.filter")}
+                data-filter-button=""
+                data-on={view.filters.length ? "" : undefined}
+                className="data-on:text-primary"
+              >
+                <ListFilter aria-hidden />
+              </IconButton>
+            }
+          />
+          <Popover>
+            <PopoverTrigger asChild>
+              <IconButton
+                label={translate("notesDb.sort")}
+                data-sort-button=""
+                data-on={view.sorts.length ? "" : undefined}
+                className="data-on:text-primary"
+              >
+                <ArrowUpDown aria-hidden />
+              </IconButton>
+            </PopoverTrigger>
+            <PopoverContent label={translate("notesDb.sortRules")} align="end" className="w-80">
+              <SortEditor
+                sorts={view.sorts}
+                fields={sortable}
+                properties={properties}
+                onChange={sorts => change({ sorts })}
+              />
+            </PopoverContent>
+          </Popover>
+          {isSearching || q ? (
+            <ViewSearchField value={q} onCommit={onQ} onLeave={() => setSearching(false)} />
+          ) : (
+            <IconButton label={translate("notesDb.search")} onClick={() => setSearching(true)}>
+              <Search aria-hidden />
             </IconButton>
-          }
-        />
-        <Popover>
-          <PopoverTrigger asChild>
-            <IconButton
-              label={translate("notesDb.sort")}
-              data-sort-button=""
-              data-on={view.sorts.length ? "" : undefined}
-              className="data-on:text-primary"
-            >
-              <ArrowUpDown aria-hidden />
-            </IconButton>
-          </PopoverTrigger>
-          <PopoverContent label={translate("notesDb.sortRules")} align="end" className="w-80">
-            <SortEditor
-              sorts={view.sorts}
-              fields={sortable}
-              properties={properties}
-              onChange={sorts => change({ sorts })}
-            />
-          </PopoverContent>
-        </Popover>
-        {isSearching || q ? (
-          <ViewSearchField value={q} onCommit={onQ} onLeave={() => setSearching(false)} />
-        ) : (
-          <IconButton label={translate("notesDb.search")} onClick={() => setSearching(true)}>
-            <Search aria-hidden />
-          </IconButton>
-        )}
-        <Popover>
-          <PopoverTrigger asChild>
-            <IconButton label={translate("notesDb.settings")} data-view-settings-button="">
-              <SlidersHorizontal aria-hidden />
-            </IconButton>
-          </PopoverTrigger>
-          <PopoverContent label={translate("notesDb.settings")} align="end" className="w-96">
-            <ViewSettingsPanel
-              view={view}
-              scope={scope}
-              properties={properties}
-              group={group}
-              groups={(groupsAreColumns ? boardGroupOptions : groupOptions)(scope, properties)}
-              columns={columns}
-              available={availableColumns(scope, properties)}
-              onChange={change}
-            />
-            <BatchLayoutSection objects={objects} />
-          </PopoverContent>
-        </Popover>
-        {actions}
+          )}
+          <Popover>
+            <PopoverTrigger asChild>
+              <IconButton label={translate("notesDb.settings")} data-view-settings-button="">
+                <SlidersHorizontal aria-hidden />
+              </IconButton>
+            </PopoverTrigger>
+            <PopoverContent label={translate("notesDb.settings")} align="end" className="w-96">
+              <ViewSettingsPanel
+                view={view}
+                scope={scope}
+                properties={properties}
+                group={group}
+                groups={(groupsAreColumns ? boardGroupOptions : groupOptions)(scope, properties)}
+                columns={columns}
+                available={availableColumns(scope, properties)}
+                onChange={change}
+              />
+              <BatchLayoutSection objects={objects} />
+            </PopoverContent>
+          </Popover>
+          {actions}
+        </div>
       </div>
       <FilterBar
         filters={view.filters}

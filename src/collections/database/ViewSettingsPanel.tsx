@@ -70,7 +70,6 @@ export const ViewSettingsPanel = ({
         {isShown ? (
           <button
             type="button"
-            tabIndex={-1}
             aria-label={translate("notesDb.dragToReorder")}
             className="touch-area relative -ms-1 cursor-grab text-muted-foreground opacity-60 hover:opacity-100"
             {...drag.handle(column)}

@@ -12,6 +12,13 @@ export const markOverflow = (row: HTMLElement | null): (() => void) | undefined 
   return () => observer.disconnect()
 }
 
-/** For the chosen tab of such a row, which may be out of sight. */
-export const showInRow = (tab: HTMLElement | null): void =>
-  tab?.scrollIntoView({ block: "nearest", inline: "center" })
+/** For the chosen tab of such a row, which may be out of sight. Scrolls only the row, and not its page. */
+export const showInRow = (tab: HTMLElement | null): void => {
+  const row = tab?.parentElement
+  if (!row) return
+  const middle = (element: HTMLElement): number => {
+    const { left, width } = element.getBoundingClientRect()
+    return left + width / 2
+  }
+  row.scrollLeft += middle(tab) - middle(row)
+}

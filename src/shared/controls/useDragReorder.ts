@@ -82,8 +82,9 @@ export const useDragReorder = <List extends HTMLElement = HTMLElement>(
     /** The place where the dragged item would land. */
     marker,
     start,
-    /** For a handle, which a finger drags, too, as it scrolls nothing there. */
+    /** For a handle, which a finger drags, too, as it scrolls nothing there. It does nothing for a key. */
     handle: (id: string) => ({
+      tabIndex: -1,
       style: { touchAction: "none" },
       onPointerDown: (press: Press) => start(press, id, press.pointerType === "touch" ? 0 : 6),
     }),
