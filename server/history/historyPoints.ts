@@ -300,7 +300,7 @@ export const isTextEditedElsewhere = (
   statements(store).isTextEditedByOther.get({ rowId: noteId, version, clientId }) !== undefined
 
 /** The device that changed the row last. */
-export const writerOf = (store: Store, rowId: string): string | undefined =>
+export const writerOf = (store: Pick<Store, "db">, rowId: string): string | undefined =>
   statements(store).writer.get(rowId) ?? undefined
 
 /** The device that wrote the block's present text. Others may have moved the block since. */

@@ -3,8 +3,10 @@ import { blockIdFor } from "#exchange/deterministicIds.ts"
 import { countBlocks, type ImportedImage } from "#exchange/foreignNotes/noteBlocks.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { redirectTarget } from "../links/redirects.ts"
+import { createRowDraft } from "../upload/rowDraft.ts"
 import { type AssetWriter, createAssetWriter } from "./assetWriter.ts"
-import { importedLines } from "./importedLines.ts"
+import { type ImportedLine, importedLines, recogniseLines } from "./importedLines.ts"
 import { imageFinder, isImageTooLarge, storeDrawing, storeImage } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
 import { importedId } from "./importNames.ts"
@@ -12,7 +14,7 @@ import { collectRenamed, progressTeller } from "./importReport.ts"
 import { optionChanges } from "./newOptions.ts"
 import type { ImportProblem, SourceContent } from "./noteSources.ts"
 import type { PackageFile } from "./openPackage.ts"
-import { blocksOf, planImport } from "./planImport.ts"
+import { blocksOf, type PlannedNote, planImport } from "./planImport.ts"
 import type { ReadStore } from "./readStore.ts"
 import type { ImportTask } from "./runImport.ts"
 import type { Ask } from "./serverCalls.ts"
@@ -150,6 +152,34 @@ const isSettled = (store: ReadStore, objectId: string, oldId: string): boolean =
   return store.readRow("blocks", blockIdFor(context, "0")) !== undefined
 }
 
+type ReadLines = (
+  note: PlannedNote,
+  lineIds?: ReadonlyMap<string, string>,
+) => Promise<readonly ImportedLine[]>
+
+/**
+ * Finds the present ids of lines, by those that links to them have. They differ if the line was imported
+ * before there was a link. All are needed at once, since links also lead to later notes.
+ */
+const findLineIds = async (
+  { store, spaceId, job: { userId } }: NotesTask,
+  notes: readonly PlannedNote[],
+  readLines: ReadLines,
+): Promise<ReadonlyMap<string, string>> => {
+  const lineIds = new Map<string, string>()
+  for (const note of notes) {
+    if (!note.hasLinkedLines || !store.readRow("objects", note.objectId)) continue
+    const rows = createRowDraft(store, { userId, spaces: new Set([spaceId]) })
+    const objectId = redirectTarget(rows, note.objectId) ?? note.objectId
+    const file = { objectId, lines: await readLines(note), fileId: note.fileId }
+    for (const [{ id }, row] of recogniseLines({ rows, store }, file).known) {
+      // Two files can have lines with the same id. The first one keeps it.
+      if (id !== undefined && !lineIds.has(id)) lineIds.set(id, row.id)
+    }
+  }
+  return lineIds
+}
+
 /** The size of a batch. Other requests wait while it is written. */
 const blocksPerBatch = 200
 const notesPerBatch = 50
@@ -164,6 +194,23 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
   await tell({ stage: "notes", ...start }, true)
   const plan = await planImport(store, spaceId, job, content)
   const { notes: planned, names } = plan
+  const readLines: ReadLines = async (note, lineIds) => {
+    const { file } = note
+    const { body, drawing } = await file.read()
+    const specs = await images.read(findImage => {
+      for (const target of drawing?.pictures.values() ?? []) findImage(target, file.path)
+      return blocksOf(note, body, names, findImage, {
+        bullets: content.bullets,
+        blockId: blockId => importedId(spaceId, "block", blockId),
+      })
+    })
+    const drawn =
+      drawing &&
+      (await storeDrawing(assets, drawing, target => images.findStored(target, file.path)))
+    if (drawn) specs.unshift(drawn)
+    return importedLines(note.objectId, specs, names.titleOf, lineIds)
+  }
+  const lineIds = await findLineIds(task, planned, readLines)
   const types = optionChanges(store, spaceId, plan.newOptions)
   if (types.length > 0) await ask("writePlainRows", types)
   const sourceTag = content.tag === null ? null : names.tag(content.tag)
@@ -204,22 +251,11 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     writing = write()
   }
   for (const [index, note] of planned.entries()) {
-    const { id, title, classId, aliases, day, file, isDeleted } = note
+    const { id, objectId, title, classId, aliases, day, file, isDeleted } = note
     if (isDeleted && !bringsBack(job)) continue
-    const objectId = day === null ? id : names.day(day)
     if (isSettled(store, objectId, note.oldId)) continue
-    const { body, drawing } = await file.read()
-    const specs = await images.read(findImage => {
-      for (const target of drawing?.pictures.values() ?? []) findImage(target, file.path)
-      return blocksOf(note, body, names, findImage, {
-        bullets: content.bullets,
-        blockId: blockId => importedId(spaceId, "block", blockId),
-      })
-    })
-    const drawn =
-      drawing &&
-      (await storeDrawing(assets, drawing, target => images.findStored(target, file.path)))
-    if (drawn) specs.unshift(drawn)
+    // Also without any lines, as the file can have had some in its last import.
+    const lines = await readLines(note, lineIds)
     const own = note.tags.map(names.tag).filter(tag => tag !== null)
     if (day === null) {
       const tags = sourceTag === null ? own : [...own, sourceTag]
@@ -242,10 +278,8 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
       })
     }
     const dayTags = day === null ? [] : own
-    // Also without any lines, as the file can have had some in its last import.
-    const lines = importedLines(objectId, specs, names.titleOf)
     bodies.push({ objectId, dayTags, lines, fileId: note.fileId })
-    blocks += countBlocks(specs)
+    blocks += countBlocks(lines)
     if (blocks < blocksPerBatch && notes.length < notesPerBatch) continue
     await flush(index + 1)
   }

@@ -590,6 +590,72 @@ test("a folder that is imported again brings what has changed in it", async () =
   }
 })
 
+/** How applications mark a line to which links lead, and how they write these links. */
+const lineLinks = [
+  {
+    source: "logseq",
+    path: (title: string) => `pages/${title}.md`,
+    mark: (line: number) => `\n  id:: 65a1f0aa-1111-4222-8333-44445555666${line}`,
+    link: (line: number) => `((65a1f0aa-1111-4222-8333-44445555666${line}))`,
+    embed: (link: string) => `{{embed ${link}}}`,
+  },
+  {
+    source: "obsidian",
+    path: (title: string) => `${title}.md`,
+    mark: (line: number) => ` ^line${line}`,
+    link: (line: number) => `[[Middle#^line${line}]]`,
+    embed: (link: string) => `!${link}`,
+  },
+] as const
+
+test.each(lineLinks)("links from $source lead to lines that were here before them", async from => {
+  const ann = await createAccount(server, `links from ${from.source}`)
+  const { mark, link, embed } = from
+  const bring = async (notes: Readonly<Record<string, readonly string[]>>) => {
+    const files = Object.entries(notes).map(([title, lines]) => [
+      from.path(title),
+      lines.map(line => `- ${line}`).join("\n"),
+    ])
+    await importAll(ann, from.source, await folderOf(from.source, Object.fromEntries(files)))
+  }
+  /** The notes as they are read, with the text of each linked line. */
+  const read = () => {
+    const live = server.store!.db.prepare<[string], string>(
+      "SELECT content ->> '$[0].text' FROM blocks WHERE id = ? AND deleted_at IS NULL",
+    )
+    const textOf = (id: string) => live.pluck().get(id) ?? "deleted"
+    return notesOf(ann)
+      .flatMap(({ id }) => bodyOf(id))
+      .map(line => line.replace(/^\w+ /, "").replace(/[\da-f]{8}-[\da-f-]{27}/g, textOf))
+  }
+  await bring({ Early: ["one"], Middle: ["milk", "bread and jam", "tea"], Outer: ["two"] })
+  const linked = {
+    Early: ["one", `buy ${link(1)}`, embed(link(2))],
+    Middle: [`milk${mark(1)}`, `bread and butter${mark(2)}`, "tea", `no ${link(1)}`],
+    Outer: ["two", `sell ${link(2)}`, embed(link(1))],
+  }
+  const lines = [
+    ...["one", "buy <milk>", "<bread and butter>"],
+    ...["milk", "bread and butter", "tea", "no <milk>"],
+    ...["two", "sell <bread and butter>", "<milk>"],
+  ]
+  const versions = server.store!.db.prepare(
+    "SELECT blocks.id, blocks.version FROM blocks JOIN spaces ON spaces.id = space_id WHERE created_by = ?",
+  )
+  await bring(linked)
+  expect(read()).toEqual(lines)
+  const before = versions.all(ann.id)
+  await bring(linked)
+  expect(versions.all(ann.id)).toEqual(before)
+  // A line with such a link gets one itself.
+  await bring({
+    ...linked,
+    Middle: [...linked.Middle.slice(0, 3), `no ${link(1)}${mark(3)}`],
+    Outer: [...linked.Outer, `why ${link(3)}`],
+  })
+  expect(read()).toEqual([...lines, "why <no >"])
+})
+
 test("deleted notes stay away from a second import, unless they are wanted back", async () => {
   const ann = await createAccount(server, "deleted")
   const folderAt = (more = "") =>

@@ -32,13 +32,15 @@ import type { ReadStore } from "./readStore.ts"
 interface ReadNote extends Omit<NoteText, "body" | "drawing"> {
   /** The marks behind blocks, such as "^1a2b3c", by which links lead to them. */
   readonly marks: readonly string[]
+  /** Whether links can lead to single lines of the note. */
+  readonly hasLinkedLines: boolean
   readonly file: SourceNote
   /** The SHA-256 of the file's text and drawing. */
   readonly digest: string
 }
 
 interface NamedNote extends ReadNote {
-  /** The id of the note's object. Daily notes get theirs from `names.day`. */
+  /** The id of the note's object, except for daily notes. */
   readonly id: string
   /** The file's id in each import of the folder. Two files can belong to one day's note. */
   readonly fileId: string
@@ -46,7 +48,9 @@ interface NamedNote extends ReadNote {
   readonly oldId: string
 }
 
-interface PlannedNote extends NamedNote, NoteProperties {
+export interface PlannedNote extends NamedNote, NoteProperties {
+  /** The object that gets the text. */
+  readonly objectId: string
   readonly classId: string
   /** An earlier import has brought the note, and somebody has deleted it since. */
   readonly isDeleted: boolean
@@ -203,6 +207,9 @@ const deletionReader = (store: ReadStore, spaceId: string) => {
   }
 }
 
+/** Ids and marks of lines, and links to a heading in the same note. */
+const linkedLine = /\bid:: |[ \t]\^[\w-]+[ \t]*$|\]\(<?#|\[\[#/m
+
 export const planImport = async (
   store: ReadStore,
   spaceId: string,
@@ -225,7 +232,7 @@ export const planImport = async (
       .digest("hex")
     const marks = Array.from(body.matchAll(/[ \t](\^[\w-]+)[ \t]*$/gm), ([, mark]) => mark!)
     for (const [, mark] of body.matchAll(/#(\^[\w-]+)(?=[|\]])/g)) linkedMarks.add(mark!)
-    read.push({ ...text, marks, file, digest })
+    read.push({ ...text, marks, hasLinkedLines: linkedLine.test(body), file, digest })
   }
   const names = createImportNames(store, spaceId, content.readDay)
   const titled = content.hasFolders ? withFolders(read) : withClearTitles(read)
@@ -270,6 +277,7 @@ export const planImport = async (
   const isDeleted = deletionReader(store, spaceId)
   const planned = typed.map(note => ({
     ...note,
+    objectId: idOf(note),
     isDeleted: isDeleted(note, idOf(note)),
     classId: note.classId ?? expected.get(note.id) ?? classIds.concept,
   }))

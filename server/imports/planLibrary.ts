@@ -26,6 +26,7 @@ import {
 } from "../upload/uploadSession.ts"
 import { importedId } from "./importNames.ts"
 import { type LibraryFiles, sortBlocksTopDown } from "./libraryFiles.ts"
+import { type FindId, withNewIds } from "./newIds.ts"
 import type { ReadStore } from "./readStore.ts"
 
 type Json = Readonly<Record<string, unknown>>
@@ -152,24 +153,6 @@ const findCounterparts = async (store: ReadStore, spaceId: string, files: Librar
     if (typeof row.id === "string") objects.set(row.id, find(row.id, row))
   }
   return objects
-}
-
-const uuid = /[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}/gi
-
-type FindId = (id: string) => string | undefined
-
-/** Replaces ids everywhere except in written text. */
-const withNewIds = (value: unknown, idOf: FindId): unknown => {
-  const renew = (text: string): string => idOf(text) ?? text.replace(uuid, id => idOf(id) ?? id)
-  if (typeof value === "string") return renew(value)
-  if (Array.isArray(value)) return value.map(item => withNewIds(item, idOf))
-  if (!isRecord(value)) return value
-  return Object.fromEntries(
-    Object.entries(value).map(([key, item]) => [
-      renew(key),
-      key === "text" ? item : withNewIds(item, idOf),
-    ]),
-  )
 }
 
 /** Whether the block is in this note, or in another one that isn't in the trash. */

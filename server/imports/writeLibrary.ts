@@ -15,7 +15,7 @@ import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isObjectLive, pickColumns, type Upload } from "../upload/uploadSession.ts"
-import { createLinePlaces } from "./importedLines.ts"
+import { createLinePlaces } from "./mergeLines.ts"
 import {
   isBlankLine,
   type LibraryChange,

@@ -13,8 +13,9 @@ import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isObjectLive, isObjectThere, type Upload } from "../upload/uploadSession.ts"
-import { type ImportedLine, keepLastImport, mergeLines } from "./importedLines.ts"
+import { type ImportedLine, keepLastImport } from "./importedLines.ts"
 import type { NamedObject } from "./importNames.ts"
+import { mergeLines } from "./mergeLines.ts"
 
 export interface NewNote extends NamedObject {
   /** ISO text. */

@@ -59,7 +59,7 @@ interface Entry {
   author: Author
 }
 
-const blockIds = perStore(({ db }) => ({
+const blockIds = perStore(({ db }: Pick<Store, "db">) => ({
   object_id: db
     .prepare<[string], string>("SELECT id FROM blocks WHERE object_id = ? AND deleted_at IS NULL")
     .pluck(),
@@ -68,7 +68,10 @@ const blockIds = perStore(({ db }) => ({
     .pluck(),
 }))
 
-export const createRowDraft = (store: Store, spaces: AccountSpaces): RowDraft => {
+export const createRowDraft = (
+  store: Pick<Store, "db" | "readRow">,
+  spaces: AccountSpaces,
+): RowDraft => {
   const tables = new Map<SyncedTable, Map<string, Entry>>()
   /** The blocks that the draft has put into an object or under a parent. Some may have moved on. */
   const placed = {

@@ -1,0 +1,148 @@
+/** Merges the lines of an imported text into a note. */
+
+import { randomUUID } from "node:crypto"
+import { sameStored } from "#exchange/mergeRow.ts"
+import { keyBetween } from "#model/blocks/orderKeys.ts"
+import { importClient, writerOf } from "../history/historyPoints.ts"
+import type { Row } from "../store/buckets.ts"
+import { childrenOf, emptyRow, type RowDraft, topLevelOf } from "../upload/rowDraft.ts"
+import { isRowThere, type Upload } from "../upload/uploadSession.ts"
+import {
+  allOf,
+  type ImportedFile,
+  type ImportedLine,
+  isLaterVersion,
+  part,
+  recogniseLines,
+} from "./importedLines.ts"
+
+interface LinePlace {
+  readonly objectId: string
+  readonly part: string
+  readonly parentId: string | null
+}
+
+/** Returns a function that gives order keys to new lines: behind the line `above`, or at the end. */
+export const createLinePlaces = (rows: RowDraft) => {
+  /** The keys below each parent, read only once, since thousands of lines can follow. */
+  const keysOf = new Map<string, string[]>()
+  return ({ objectId, part, parentId }: LinePlace, above: Row | null | undefined): string => {
+    const place = parentId ?? `${objectId} ${part}`
+    let keys = keysOf.get(place)
+    if (!keys) {
+      const siblings =
+        parentId === null ? topLevelOf(rows, objectId, part) : childrenOf(rows, parentId)
+      keysOf.set(place, (keys = siblings.map(row => String(row.sort_key))))
+    }
+    const isSibling = above?.object_id === objectId && above.parent_id === parentId
+    const lower = isSibling ? String(above.sort_key) : above === null ? null : (keys.at(-1) ?? null)
+    const after = lower === null ? -1 : keys.findLastIndex(key => key <= lower)
+    const key = keyBetween(lower, keys[after + 1] ?? null) ?? lower ?? "a0"
+    keys.splice(after + 1, 0, key)
+    return key
+  }
+}
+
+const columnsOf = ({ kind, content, props }: ImportedLine) => ({
+  kind: kind ?? "text",
+  content: JSON.stringify(content),
+  props: props ? JSON.stringify(props) : null,
+})
+
+/**
+ * Writes the text of a file into its note: everything at first, and later only what has changed in the file
+ * since its last import. What somebody has written, changed or deleted here stays so. If both have changed a
+ * line, both lines stand.
+ */
+export const mergeLines = (upload: Upload, file: ImportedFile) => {
+  const { rows, store } = upload
+  const { objectId, lines } = file
+  const spaceId = rows.read("objects", objectId)?.space_id ?? null
+  const { present, siblingsOf, known, changed, ...tests } = recogniseLines(upload, file)
+  const { isFromFile, isUntouched, textOf } = tests
+
+  const placeOf = createLinePlaces(rows)
+  let isChanged = false
+  const write = (row: Row) => {
+    rows.write("blocks", row)
+    isChanged = true
+  }
+  const insert = (line: ImportedLine, parentId: string | null, above: Row | null | undefined) => {
+    const isFree = (id: string | undefined): id is string =>
+      id !== undefined && !rows.isTaken("blocks", id) && !isRowThere(rows.read("blocks", id))
+    const id = [line.id, line.textId].find(isFree) ?? randomUUID()
+    const row: Row = {
+      ...emptyRow("blocks", id),
+      space_id: spaceId,
+      object_id: objectId,
+      parent_id: parentId,
+      sort_key: placeOf({ objectId, part, parentId }, above),
+      part,
+      ...columnsOf(line),
+    }
+    write(row)
+    return row
+  }
+  const update = (line: ImportedLine, row: Row) => {
+    const columns = columnsOf(line)
+    const isSame = Object.entries(columns).every(([name, value]) => sameStored(row[name], value))
+    if (!isSame) write({ ...row, ...columns })
+  }
+
+  const move = (id: string, parentId: string | null, above: Row | null | undefined): Row => {
+    const sortKey = placeOf({ objectId, part, parentId }, above)
+    const row = { ...rows.read("blocks", id)!, parent_id: parentId, sort_key: sortKey }
+    write(row)
+    return row
+  }
+
+  /** The row of each line of the file, for the next import. */
+  const brought = new Map<string, string>()
+  const merge = (level: readonly ImportedLine[], parentId: string | null): void => {
+    const siblings = siblingsOf.get(parentId) ?? []
+    const places = new Map(siblings.map(({ id }, at) => [id, at]))
+    const placeIn = (row: Row | undefined) => places.get(row?.id ?? "")
+    const first = level.map(line => placeIn(known.get(line))).find(at => at !== undefined)
+    // New lines above existing ones stay above them. If all lines are new, they come last.
+    let above = first === undefined ? siblings.findLast(isFromFile) : (siblings[first - 1] ?? null)
+    const isParentThere = parentId === null || isRowThere(rows.read("blocks", parentId))
+    let lastPlace = -1
+    for (const line of level) {
+      const here = known.get(line)
+      if (isRowThere(here) && (changed.has(line) || isUntouched(here))) update(line, here)
+      const at = placeIn(here)
+      // The line has moved in the file, and nobody has moved it here.
+      const isMoved =
+        isParentThere &&
+        isRowThere(here) &&
+        here.object_id === objectId &&
+        (at === undefined || at < lastPlace) &&
+        writerOf(store, here.id) === importClient
+      if (at !== undefined && !isMoved) lastPlace = Math.max(lastPlace, at)
+      const row = isMoved ? move(here.id, parentId, above) : (here ?? insert(line, parentId, above))
+      brought.set(line.textId, row.id)
+      if (at !== undefined || isMoved || !here) above = row
+      merge(line.children, row.id)
+    }
+  }
+  merge(lines, null)
+
+  // Finally, the lines are deleted that are no longer in the file, and that nobody has edited here.
+
+  const taken = new Set(Array.from(known.values(), ({ id }) => id))
+  const gone = present.filter(
+    row => !taken.has(row.id) && isFromFile(row) && writerOf(store, row.id) === importClient,
+  )
+  const text = Array.from(allOf(lines), line => line.text).join("\n")
+  const earlier = gone.length > 0 ? present.filter(isFromFile).map(textOf).join("\n") : ""
+  // Another folder of the same name can have a file of the same name.
+  const isSameFile =
+    lines.length === 0 ||
+    !earlier.trim() ||
+    isLaterVersion(text, earlier) ||
+    isLaterVersion(earlier, text)
+  if (isSameFile) {
+    for (const row of gone) write({ ...row, deleted_at: upload.now })
+  }
+  return { isChanged, brought }
+}
