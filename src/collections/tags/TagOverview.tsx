@@ -69,7 +69,7 @@ interface ChipsProps {
 
 const Chips = ({ entries, leafOnly = false, large = false }: ChipsProps) => (
   // Large names have more space around them. This keeps them in line with the small ones.
-  <div className={classNames("flex flex-wrap gap-x-2.5 gap-y-1", large && "-ms-2")}>
+  <div className={classNames("flex flex-wrap gap-x-2.5 gap-y-1 touch:gap-y-2", large && "-ms-2")}>
     {entries.map(({ tag, total, sameName }) => (
       <TagChip
         key={tag.id}

@@ -150,7 +150,10 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
         </p>
       )}
       {children.length > 0 && (
-        <div data-subtags="" className="flex flex-wrap items-center gap-x-2.5 gap-y-1">
+        <div
+          data-subtags=""
+          className="flex flex-wrap items-center gap-x-2.5 gap-y-1 touch:gap-y-2"
+        >
           <span className="me-1 text-muted-foreground">{translate("tagWall.children")}</span>
           {children.map(id => (
             <TagChip

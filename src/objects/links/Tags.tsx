@@ -138,7 +138,7 @@ export const TagsRow = ({ object }: { readonly object: ObjectRecord }) => {
   const shown = useLiveTags(object)
   const write = (next: readonly string[]) => void writePropertyValue(object, { id: "tags" }, next)
   return (
-    <div data-tags-row="" className="flex min-w-0 flex-wrap items-center gap-x-1">
+    <div data-tags-row="" className="flex min-w-0 flex-wrap items-center gap-x-1 touch:gap-y-2">
       {shown.map(id => (
         <TagChip key={id} id={id} onRemove={() => write(removeValue(storedTags(object.id), id))} />
       ))}
