@@ -255,7 +255,7 @@ const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
         <div className="flex min-h-0 min-w-0 flex-1 flex-col">
           <div
             ref={preview}
-            className="min-h-0 flex-1 rounded-lg bg-muted/50 px-4 py-3 max-sm:empty:hidden sm:overflow-y-auto"
+            className="min-h-0 flex-1 rounded-lg bg-muted/50 px-4 py-3 empty:hidden sm:overflow-y-auto"
           >
             {!point && list.length > 0 && (
               <Hint>{translate(list.length > 1 ? "history.pick" : "history.onlyNow", { v0 })}</Hint>
