@@ -92,6 +92,38 @@ test("a change that is undone out of sight is named, and the message leads there
   await line(page, "There").waitFor()
 })
 
+test("in a field, undo takes back what was made from there, and nothing from before", async () => {
+  const { page, ids } = await showNotes([{ title: "Plan", lines: ["Apple pie"] }])
+  await line(page, "Apple pie").click()
+  await page.keyboard.press("Control+h")
+  await page.keyboard.type("apple")
+  await page.getByPlaceholder("Replace with").click()
+  await page.keyboard.type("Cherry")
+  await page.getByRole("button", { name: "Replace all" }).click()
+  await line(page, "Cherry pie").waitFor()
+  await page.keyboard.press("Control+z")
+  await line(page, "Apple pie").waitFor()
+  await page.keyboard.press("Control+Shift+z")
+  await line(page, "Cherry pie").waitFor()
+  await page.keyboard.press("Escape")
+
+  await goTo(page, "/tasks?s=all")
+  await page.getByRole("button", { name: "New task" }).click()
+  const task = (title: string) => page.locator("[data-task-row]").filter({ hasText: title })
+  for (const title of ["Shopping", "Laundry"]) {
+    await page.keyboard.type(title)
+    await page.keyboard.press("Enter")
+    await task(title).waitFor()
+  }
+  for (const title of ["Laundry", "Shopping"]) {
+    await page.keyboard.press("Control+z")
+    await task(title).waitFor({ state: "detached" })
+  }
+  await page.keyboard.press("Control+z")
+  await goTo(page, `/o/${ids.Plan}`)
+  await line(page, "Cherry pie").waitFor()
+})
+
 test("a new note goes to the trash with its creation, which its page shows", async () => {
   const { page } = await showNotes([{ title: "Plan", lines: ["Here"] }])
   await page.getByRole("button", { name: /^New note/ }).click()

@@ -1,6 +1,7 @@
 /** Listeners for keys, clipboard and mouse on the whole page while blocks are selected. */
 import { useEffect } from "react"
 import { flushSync } from "react-dom"
+import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { installLinkHandler } from "#core/navigation/links/textLinks.ts"
 import { undoRedoKey } from "#editor/keys/undoRedoKey.ts"
 import { elementOf } from "#shared/lib/domAttributes.ts"
@@ -13,6 +14,7 @@ import { announceLine } from "./announceLine.ts"
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
 import { installDragSelect } from "./dragSelect.ts"
 import { installTextDrag } from "./dragText.ts"
+import { isStepOfField, watchFields } from "./fieldSteps.ts"
 import { installFileDrop, installPageDrop } from "./outsideDrops.ts"
 import { leaveField, rowElement } from "./rowElements.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
@@ -50,8 +52,15 @@ const leaveControl = ({ key }: KeyboardEvent): boolean => {
   return true
 }
 
+/** Undo and redo of what was made from the focused field. */
+const undoInField = (event: KeyboardEvent): boolean =>
+  (["undo", "redo"] as const).some(
+    direction => matchesShortcut(direction, event) && isStepOfField(event.target, direction),
+  )
+
 const handleKey = (event: KeyboardEvent): void => {
-  if (event.defaultPrevented || keyOwner(event.target) !== "page") return
+  if (event.defaultPrevented) return
+  if (keyOwner(event.target) !== "page" && !undoInField(event)) return
   const isTaken = isOnControl(event.target) ? leaveControl(event) : handleSelectionKey(event)
   const step = isTaken ? null : undoRedoKey(event)
   if (isTaken || step) event.preventDefault()
@@ -123,6 +132,7 @@ const install = (expectNote: () => void): (() => void) => {
     watchTabbing(),
     completePastes(),
     installClipboard(),
+    watchFields(),
     installDragSelect(),
     installTextDrag(),
     installFileDrop(),
