@@ -68,6 +68,25 @@ test("what is typed before the application is there stays with the address that 
   }
 })
 
+test("whoever searches before the application is there finds the words in the search, not in the day", async () => {
+  const { page } = await showNotes([{ title: "Garden", lines: ["Soil"] }])
+  await leaveForDay(page, "Soil")
+  await waitUntilSaved(page)
+  const letThrough = await holdCode(page, "*.js")
+  await page.reload({ waitUntil: "commit" })
+  await page.locator("textarea:focus").waitFor({ state: "attached" })
+  await page.keyboard.press("Control+k")
+  await page.keyboard.type("gar")
+  await letThrough()
+  const search = page.getByRole("dialog").getByRole("combobox")
+  await expect.poll(() => search.inputValue()).toBe("gar")
+  // Even if the notes are still being read, this opens the note instead of making one.
+  await page.keyboard.press("Enter")
+  await page.locator(outline).getByText("Soil").waitFor()
+  await leaveForDay(page, "Soil")
+  expect((await lines(page)).join()).not.toContain("gar")
+})
+
 test("whoever searches before the text is there again keeps the search, and then writes on", async () => {
   const { page } = await showNotes([{ title: "Garden" }])
   await leaveForDay(page, "A line")

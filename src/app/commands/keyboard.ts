@@ -176,7 +176,7 @@ const handleKey = (event: KeyboardEvent): void => {
 /** Runs a command that was pressed while the application was loading, and writes what was typed behind it. */
 const runFirstKeys = async (): Promise<void> => {
   const [first, ...letters] = takeFirstKeys()
-  const id = first && singleKeyShortcutId(first, "page")
+  const id = first && (singleKeyShortcutId(first, "page") ?? anywhereShortcutId(first))
   if (!id || !opensField.has(id)) return
   document.body.dispatchEvent(new KeyboardEvent("keydown", first))
   // By then the command has drawn its field.

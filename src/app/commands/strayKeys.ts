@@ -88,7 +88,12 @@ const selectsNextLine = (event: KeyboardEvent): boolean =>
   ["selNext", "selPrev"].includes(singleKeyShortcutId(event, "selection") ?? "")
 
 /** These open a field at once, which shows the letters that follow. */
-export const opensField: ReadonlySet<CommandId> = new Set(["pageSearch", "pageNew", "pageTask"])
+export const opensField: ReadonlySet<CommandId> = new Set([
+  "search",
+  "pageSearch",
+  "pageNew",
+  "pageTask",
+])
 
 /** Whether the key may begin a word of somebody who is done in a dialog, and so has to wait. */
 const delayFirstLetter = (hand: Hand, pressed: HandKey, event: KeyboardEvent): boolean => {

@@ -122,13 +122,29 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
     if (needsCaret) runLater(run)
     else run()
   }
+  const takeFirst = () => {
+    if (ranked[0]) open(ranked[0].object.id)
+    else if (hits[0]) open(hits[0].objectId, hits[0].blockId)
+    else if (commands[0]) runCommand(commands[0])
+  }
+  // While notes are being read, the first row would make a note that may be there already.
+  const isReading = useOutlineStore(({ saveState }) => saveState === "loading")
+  const isEnterWaiting = useRef(false)
+  useEffect(() => {
+    if (!isReading && isEnterWaiting.current) takeFirst()
+    isEnterWaiting.current = false
+  }, [isReading])
   const onKeyDown = (event: KeyboardEvent) => {
     shift.current = event.shiftKey
+    isEnterWaiting.current = false
     if (event.key !== "Enter" || isComposingKey(event.nativeEvent)) return
-    if (!event.metaKey && !event.ctrlKey) return
+    const isForAll = event.metaKey || event.ctrlKey
+    const isEarly = isReading && query !== "" && chosen.key !== key
+    if (!isForAll && !isEarly) return
     event.preventDefault()
     event.stopPropagation()
-    seeAll()
+    if (isForAll) seeAll()
+    else isEnterWaiting.current = true
   }
 
   const columns = query
