@@ -203,6 +203,25 @@ test.each([
   await page.close()
 })
 
+test("a page whose first styles are blocked for good loads again only once, and can be written in", async () => {
+  const { device } = await showBehindProxy([{ title: "Journey" }])
+  const page = await device.newPage()
+  await page.route("**/assets/start-*.css", route => route.abort())
+  await page.goto("/app/?debug#/journal")
+  await page.waitForEvent("load")
+  await page.locator(outline).waitFor()
+  let isReloaded = false
+  page.once("load", () => {
+    isReloaded = true
+  })
+  // Longer than a page without its scripts waits.
+  await page.waitForTimeout(4000)
+  await page.keyboard.type("Plain words")
+  await page.locator(outline).getByText("Plain words").waitFor()
+  expect(isReloaded).toBe(false)
+  await page.close()
+})
+
 test.each([
   ["a private window", true, "file_systems,indexeddb,cache_storage"],
   ["a normal window", false, "file_systems,indexeddb,cache_storage"],

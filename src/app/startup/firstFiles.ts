@@ -1,9 +1,16 @@
 /** This script is in the page itself, since it watches whether the application's own files arrive. */
 import { loadAgain } from "./loadAgain.ts"
 
-/** The page's own scripts and styles. Browser extensions add others, which may fail each time. */
+const isReloaded = performance
+  .getEntriesByType("navigation")
+  .some(entry => "type" in entry && entry.type === "reload")
+
+/**
+ * The page's own scripts and styles. Browser extensions add others, which may fail each time. They can also
+ * block a style sheet for good: the page then stays after one reload, since one can write without styles.
+ */
 const isNeeded = (target: EventTarget | null): boolean => {
-  const isStyle = target instanceof HTMLLinkElement && target.rel === "stylesheet"
+  const isStyle = target instanceof HTMLLinkElement && target.rel === "stylesheet" && !isReloaded
   const address = target instanceof HTMLScriptElement ? target.src : isStyle ? target.href : ""
   return address.startsWith(location.origin)
 }
