@@ -163,7 +163,7 @@ type ReadLines = (
  */
 const findLineIds = async (
   { store, spaceId, job: { userId } }: NotesTask,
-  notes: readonly PlannedNote[],
+  notes: Iterable<PlannedNote>,
   readLines: ReadLines,
 ): Promise<ReadonlyMap<string, string>> => {
   const lineIds = new Map<string, string>()
@@ -210,7 +210,14 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     if (drawn) specs.unshift(drawn)
     return importedLines(note.objectId, specs, names.titleOf, lineIds)
   }
-  const lineIds = await findLineIds(task, planned, readLines)
+  /** The notes to write. The others aren't even read, since that would make notes for their links. */
+  const wanted = new Set(
+    planned.filter(
+      ({ isDeleted, objectId, oldId }) =>
+        (!isDeleted || bringsBack(job)) && !isSettled(store, objectId, oldId),
+    ),
+  )
+  const lineIds = await findLineIds(task, wanted, readLines)
   const types = optionChanges(store, spaceId, plan.newOptions)
   if (types.length > 0) await ask("writePlainRows", types)
   const sourceTag = content.tag === null ? null : names.tag(content.tag)
@@ -251,9 +258,8 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     writing = write()
   }
   for (const [index, note] of planned.entries()) {
+    if (!wanted.has(note)) continue
     const { id, objectId, title, classId, aliases, day, file, isDeleted } = note
-    if (isDeleted && !bringsBack(job)) continue
-    if (isSettled(store, objectId, note.oldId)) continue
     // Also without any lines, as the file can have had some in its last import.
     const lines = await readLines(note, lineIds)
     const own = note.tags.map(names.tag).filter(tag => tag !== null)

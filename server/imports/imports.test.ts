@@ -656,6 +656,19 @@ test.each(lineLinks)("links from $source lead to lines that were here before the
   expect(read()).toEqual([...lines, "why <no >"])
 })
 
+test("a note that stays away from a second import brings no others by its links", async () => {
+  const ann = await createAccount(server, "deleted links")
+  const folderAt = (linked: string) => folderOf("obsidian", { "Bin.md": `[[${linked}]] ^mark` })
+  await importAll(ann, "obsidian", await folderAt("Old"))
+  const titles = () => notesOf(ann).map(({ title }) => title)
+  const before = titles()
+  const { id } = notesOf(ann).find(({ title }) => title === "Bin")!
+  const data = { deleted_at: new Date().toISOString() }
+  await edit(ann, [{ table: "objects", op: "PATCH", id, data }])
+  await importAll(ann, "obsidian", await folderAt("New"))
+  expect(titles()).toEqual(before)
+})
+
 test("deleted notes stay away from a second import, unless they are wanted back", async () => {
   const ann = await createAccount(server, "deleted")
   const folderAt = (more = "") =>
