@@ -1,7 +1,8 @@
+import { keepBothTexts } from "#exchange/keepBothTexts.ts"
 import { homeColumns, mergeRow, placeColumns, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { isRowEditedElsewhere } from "../history/historyPoints.ts"
+import { isRowEditedElsewhere, textWriterOf } from "../history/historyPoints.ts"
 import { followInKnown, redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
@@ -92,6 +93,22 @@ const followedMerge = (upload: Upload, op: RowOp, row: Row): string | undefined 
   return target !== null && target === row.object_id ? target : undefined
 }
 
+/**
+ * Whether this device itself wrote the line's present text. An edit can still lack it: the text comes from
+ * another tab, and the line had left the device in between, or both texts were joined here.
+ */
+const isOwnText = ({ store, clientId, returns }: Upload, op: RowOp, row: Row): boolean =>
+  !returns &&
+  // After a restore of the server, the device can have the newer text.
+  Number(row.version) >= op.baseVersion &&
+  textWriterOf(store, op.id) === clientId
+
+/** In characters of both texts. Joining longer ones would hold up others. */
+const mostJoined = 100_000
+
+const canJoin = (now: Values, next: Values): boolean =>
+  "content" in next && String(now.content).length + String(next.content).length < mostJoined
+
 const patch = (upload: Upload, op: RowOp): Outcome => {
   const { rows, store, clientId } = upload
   const { values, before } = op
@@ -113,6 +130,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   requireKnown(upload, { ...op, before: known }, row)
 
   const isFromAside = valuesFromAside(store, { rowId: op.id, clientId })
+  const isOwn = !isGone && canJoin(row, values) && isOwnText(upload, op, row)
   let isEdited: boolean | undefined
   const isEditedElsewhere = () =>
     (isEdited ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
@@ -121,6 +139,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
     // A device that edits a table before it has received the merged one doesn't know the cells of others.
     const isTable = kindHolds(row.kind as string | null, "cells")
     if (isTable && column === "props" && Number(row.version) > op.baseVersion) return true
+    if (isOwn && column === "content") return true
     return isEditedElsewhere() || isFromAside([column], before[column])
   }
   const wanted = {
@@ -128,12 +147,14 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
     ...pickColumns(values, placeColumns),
   }
   const place = placeAfterMerge(upload, wanted, { ...before, ...wanted })
-  const merged = mergeRow<Row>(
+  const separate = mergeRow<Row>(
     isGone ? pickColumns(known, textColumns) : { ...known, ...placeAfterMerge(upload, known) },
     { ...pickColumns(values, textColumns), ...place },
     row,
     { isOthers },
   )
+  const texts = { seen: known, stored: { content: row.content }, edited: values }
+  const merged = isOwn ? keepBothTexts(separate, texts) : separate
   const next = merged.row
   const aside = pickColumns(merged.aside as Values, textColumns)
 
@@ -179,7 +200,9 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
   const isEditedElsewhere = () => isRowEditedElsewhere(store, clientId, op.id, op.baseVersion)
   const isFromAside = valuesFromAside(store, { rowId: op.id, clientId })
   const isOthers = () =>
-    isEditedElsewhere() || textColumns.some(column => isFromAside([column], op.before[column]))
+    isEditedElsewhere() ||
+    textColumns.some(column => isFromAside([column], op.before[column])) ||
+    (differs(row, pickColumns(known, ["content"])) && isOwnText(upload, op, row))
   const isMoved = differs(row, home)
   if ((isMoved || differs(row, pickColumns(known, textColumns))) && isOthers()) {
     if (isMoved) upload.movedElsewhere.add(op.id)

@@ -63,8 +63,7 @@ const play = (server: TestStore, seed: number, steps: number): void => {
     return word
   }
   const seen = (block: Row) => {
-    const [word] = String(block.content).match(/<[\d.]+>/) ?? []
-    if (word !== undefined) letGo.add(word)
+    for (const word of String(block.content).match(/<[\d.]+>/g) ?? []) letGo.add(word)
   }
   const blocksOf = (device: SimulatedDevice, test: (row: Row) => boolean = () => true) =>
     [...(device.rows.get("blocks")?.values() ?? [])].filter(test)

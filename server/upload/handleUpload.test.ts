@@ -416,7 +416,7 @@ test("a merged tag leaves the notes that had it as old as they were", () => {
   expect(isLater("carrier")).toBe(true)
 })
 
-test("what two pages of one device write in one line is kept, whatever becomes of the line", () => {
+test("what two pages of one device write in one line stays there, whatever they know of each other", () => {
   const contentOf = (text: string) => ({ content: textContent(text) })
   let count = 100
   const write = (op: string, version: number, before: string | null, text?: string) => {
@@ -429,29 +429,27 @@ test("what two pages of one device write in one line is kept, whatever becomes o
     }
     return send(`a:${count++}`, { op, table: "blocks", id: "one", data })
   }
-  const asideTexts = () =>
-    conflictsOf(server.store, "note").map(
-      ({ changes }) => JSON.parse(String(changes.content))[0].text,
-    )
+  const stands = (text: string) =>
+    expect(read("blocks", "one")).toMatchObject({ ...contentOf(text), deleted_at: null })
 
   a.type("one", "first").sync()
   const { version } = read("blocks", "one") as unknown as { version: number }
-  // The other page doesn't show "first" yet, and doesn't know of the conflict yet.
-  expect(write("PATCH", -1, "one", "second")).toBe("conflict")
-  expect(write("PATCH", version, "second", "second, longer")).toBe("conflict")
+  // The other page doesn't show "first" yet, nor what has become of both texts.
+  expect(write("PATCH", -1, "one", "second")).toBe("applied")
+  stands("first second")
+  expect(write("PATCH", version, "second", "second, longer")).toBe("applied")
   expect(write("DELETE", version, "second, longer")).toBe("rejected")
-  expect(read("blocks", "one")).toMatchObject(contentOf("first"))
-  expect(asideTexts()).toEqual(["second, longer"])
+  stands("first second, longer")
 
   // The page takes the line for a new one, made from the stored text at first, and then without it.
-  expect(write("PUT", -1, "first", "third")).toBe("applied")
-  expect(asideTexts()).toEqual(["second, longer"])
-  expect(write("PUT", -1, null, "fourth")).toBe("conflict")
-  expect(asideTexts().sort()).toEqual(["fourth", "second, longer"])
+  expect(write("PUT", -1, "first second, longer", "third")).toBe("applied")
+  stands("third")
+  expect(write("PUT", -1, null, "fourth")).toBe("applied")
   // The page's own line was empty, and it deletes that one.
-  expect(write("PUT", -1, null, "")).toBe("conflict")
+  expect(write("PUT", -1, null, "")).toBe("unchanged")
   expect(write("DELETE", 0, "")).toBe("rejected")
-  expect(read("blocks", "one")).toMatchObject(contentOf("third"))
+  stands("third fourth")
+  expect(conflictsOf(server.store, "note")).toEqual([])
 })
 
 test("who writes on in a property that was set aside leaves what the other page wrote", () => {

@@ -19,6 +19,7 @@ import { startPage } from "../../../harness/testDevices.ts"
 import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 import { conflictsOf } from "../../../server/upload/conflicts.ts"
+import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.ts"
 
 let server: TestServer
 const clients: TestClient[] = []
@@ -41,6 +42,14 @@ const openTabs = async (name: string) => {
   for (const client of clients) await startPage(client)
   return { left, right, other }
 }
+
+/** Removes a line as the sync does when no page follows its note any more. */
+const leaveDevice = ({ data }: TestClient, id: string) =>
+  data.syncDatabase.writeTransaction(async tx => {
+    const last = await uploadQueueMaxId(tx)
+    await tx.execute("DELETE FROM blocks WHERE id = ?", [id])
+    await tx.execute(`DELETE FROM ${uploadQueueTable} WHERE id > ?`, [last])
+  })
 
 test("two tabs follow each other, offline too, and keep what both write", async () => {
   const { left, right } = await openTabs("Ada")
@@ -106,6 +115,28 @@ test("who goes to another tab and writes on there has all words in the line", as
   await waitUntil(async () => (await left.data.pendingChangeCount()) === 0, "the upload")
   await settle(right)
   for (const tab of [...tabs, other]) await shows(tab, note, "one two", "1 2 3 4", "a b c")
+  expect(conflictsOf(server.store!, note)).toEqual([])
+})
+
+test("what two tabs wrote stays together in a line that has just left the device", async () => {
+  const { left, right, other } = await openTabs("Ada Gone")
+  const tabs = [left, right]
+  const note = await createNote(left, "Plan", line("one"))
+  await openOn([...tabs, other], note)
+  const [one] = topBlocks(left, note) as [string]
+  await settle(left)
+  // The right tab doesn't show the words of the left one yet.
+  right.data.outlineStore.setState({ mergeBusy: true })
+  write(left, note, one, "one two")
+  await settle(left)
+  await leaveDevice(left, one)
+  right.data.outlineStore.setState({ mergeBusy: false })
+  for (const text of ["one three", "one three four"]) {
+    write(right, note, one, text)
+    await right.data.flushSaves()
+  }
+  await settle(right)
+  for (const client of [...tabs, other]) await shows(client, note, "one two three four")
   expect(conflictsOf(server.store!, note)).toEqual([])
 })
 

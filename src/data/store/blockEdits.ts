@@ -4,10 +4,9 @@
  * such a change by the way.
  */
 import type { LockContext } from "@powersync/common"
+import { keepBothTexts } from "#exchange/keepBothTexts.ts"
 import { mergeRow, sameColumn, type TextColumn, textColumns } from "#exchange/mergeRow.ts"
 import type { BlockRow } from "#exchange/rowMappers.ts"
-import { joinEdits } from "#model/content/joinEdits.ts"
-import { readStoredContent } from "#model/content/storedContent.ts"
 import { currentSpaceId } from "../sync/syncDatabase.ts"
 import { blockDataColumns, sameBlockRow } from "./blockVersions.ts"
 import { correctEditBases, type EditBase, type OvertakenEdit, queueEdit } from "./editBases.ts"
@@ -64,24 +63,6 @@ export const findUnseenChanges = async (
   )
 }
 
-const contentOf = ({ content }: BlockRow) => readStoredContent(content)
-
-/**
- * If the user has written both texts, in two tabs that didn't show each other's yet, the line gets both of
- * them.
- */
-const keepBothTexts = (
-  merged: ReturnType<typeof mergeRow<BlockRow>>,
-  seen: BlockRow,
-  stored: BlockRow,
-  edited: BlockRow,
-): typeof merged => {
-  const { content, ...aside } = merged.aside
-  if (content === undefined || "kind" in aside || "props" in aside) return merged
-  const joined = joinEdits(contentOf(seen), contentOf(stored), contentOf(edited))
-  return { row: { ...merged.row, content: JSON.stringify(joined) }, aside }
-}
-
 /** An edited block as it is written. */
 interface WrittenBlock {
   readonly row: BlockRow
@@ -98,7 +79,7 @@ export const keepUnseenChange = (
   if (!change.stored) return { row: edited, over: blockDataColumns }
   const { seen, stored, isWrittenHere } = change
   const merged = mergeRow<BlockRow>(seen, dataOf(stored), edited)
-  const { row, aside } = isWrittenHere ? keepBothTexts(merged, seen, stored, edited) : merged
+  const { row, aside } = isWrittenHere ? keepBothTexts(merged, { seen, stored, edited }) : merged
   return { row, over: Object.keys(aside) }
 }
 
@@ -176,7 +157,7 @@ const lateEdit = (
     return isEdited ? { written: edited, base: seen } : {}
   }
   const merged = mergeRow<BlockRow>(seen, dataOf(edited), stored)
-  const { row, aside } = isWrittenHere ? keepBothTexts(merged, seen, stored, edited) : merged
+  const { row, aside } = isWrittenHere ? keepBothTexts(merged, { seen, stored, edited }) : merged
   const lost = textColumns.filter(column => column in aside)
   const valuesOf = (version: BlockRow) =>
     Object.fromEntries(lost.map(column => [column, version[column]]))
