@@ -90,6 +90,11 @@ const write = async (page: Page, text: string) => {
   await page.keyboard.type(text)
 }
 
+const deleteNote = async (page: Page) => {
+  await page.getByRole("button", { name: "More", exact: true }).last().click()
+  await page.getByRole("menuitem", { name: "Delete" }).click()
+}
+
 /** The notes of the day in the page's store. */
 const notesOf = (page: Page, day: string): Promise<{ id: string; text: string }[]> =>
   page.evaluate(date => {
@@ -169,8 +174,7 @@ test("undoing the deletion of today's note brings it and the caret back at once,
   await page.keyboard.type("first words")
   await waitUntilSaved(page)
   await device.setOffline(true)
-  await page.getByRole("button", { name: "More", exact: true }).last().click()
-  await page.getByRole("menuitem", { name: "Delete" }).click()
+  await deleteNote(page)
   await page.locator(outline).getByText("first words").waitFor({ state: "detached" })
   await page.locator(`${outline} [contenteditable]:focus`).waitFor()
   await page.getByRole("button", { name: "Undo", exact: true }).click()
@@ -401,6 +405,25 @@ test("two notes of one day become one, around the caret of whoever writes in it"
   await second.keyboard.type(" goes on")
   await first.locator(outline).getByText("writer 2 goes on").waitFor()
   for (const page of pages) expect(await notesOf(page, day)).toHaveLength(1)
+})
+
+test("a sentence brings back today's note that another device deletes; whoever begins one later begins anew", async () => {
+  const [{ page: laptop }, { page: phone }] = await showOnTwo([{ title: "Garden" }])
+  for (const page of [laptop, phone]) await goToToday(page)
+  await write(laptop, "Call Tom")
+  await phone.locator(outline).getByText("Call Tom").waitFor()
+  await deleteNote(phone)
+  await laptop.locator("[data-trash-banner]").waitFor()
+  await laptop.keyboard.type(" at six")
+  await phone.locator(outline).getByText("Call Tom at six").waitFor()
+  await laptop.locator("[data-trash-banner]").waitFor({ state: "detached" })
+
+  await waitUntilSaved(laptop)
+  await setClockForward(laptop, 30_000)
+  await deleteNote(phone)
+  await laptop.getByText("Call Tom").waitFor({ state: "detached" })
+  await laptop.keyboard.type("Rain")
+  await phone.locator(outline).getByText("Rain").waitFor()
 })
 
 test("a day that two devices began offline is one note with the words of both", async () => {

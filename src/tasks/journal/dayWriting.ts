@@ -5,7 +5,6 @@ import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.t
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
-import { todayString } from "#model/dates/timeZone.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { isLive, isTouched } from "#model/objects/objectRecord.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
@@ -13,17 +12,16 @@ import { isPanelPane, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { writeDraft } from "#objects/page/StartWriting.tsx"
-import { expectToday, isNothingFocused, noteOfToday } from "#objects/page/todaysPage.ts"
+import { expectDay, expectToday, isNothingFocused, noteOfToday } from "#objects/page/todaysPage.ts"
 
-const isNoteOf = (date: string, noteId: string, { objects, redirects }: OutlineState): boolean => {
-  const note = objects.get(noteId)
-  return note !== undefined && isLive(note) && dailyNoteDay(note) === date && !redirects.has(noteId)
-}
+const isNoteOf = (date: string, noteId: string, { objects, redirects }: OutlineState): boolean =>
+  dailyNoteDay(objects.get(noteId)) === date && !redirects.has(noteId)
 
 /**
  * The note of a day. If another device brings a second note, the first one stays on the screen as long
- * as somebody writes in it or has written in it. But a note whose deletion is undone comes back at once: the
- * caret in the empty one behind it has come by itself, and goes along.
+ * as somebody writes in it or has written in it. It also stays when another device deletes it in the middle
+ * of a sentence, which then brings it back. But a note whose deletion is undone comes back at once: the caret
+ * in the empty one behind it has come by itself, and goes along.
  */
 export const useNoteOfDay = (date: string): string | null => {
   const [kept, keep] = useState<string | null>(null)
@@ -34,15 +32,20 @@ export const useNoteOfDay = (date: string): string | null => {
     if (state.saveState === "memory") return homeObjectId()
     const present = journalNotes(state).get(date) ?? null
     const shown = kept && isNoteOf(date, kept, state) ? state.objects.get(kept) : undefined
+    if (!shown) return present
+    // Whoever deletes it in another tab has left this one.
+    if (!isLive(shown)) return document.hasFocus() && noteBeingWritten() === kept ? kept : present
     const isBack = present !== null && seen.has(present)
-    return shown && (isTouched(shown) || (state.editing && !isBack)) ? shown.id : present
+    return isTouched(shown) || (state.editing && !isBack) ? kept : present
   })
   useLayoutEffect(() => {
     keep(noteId)
-    if (!noteId) return
-    const { editing } = outlineStore.getState()
-    if (seen.has(noteId) && editing?.pane === "main" && date === todayString()) expectToday()
-    seen.add(noteId)
+    const { editing, objects, redirects } = outlineStore.getState()
+    const last = kept === null ? undefined : objects.get(kept)
+    const isDeleted = kept !== null && !(last && isLive(last)) && !redirects.has(kept)
+    const isBack = noteId !== null && seen.has(noteId)
+    if ((isDeleted || isBack) && editing?.pane === "main") expectDay(date)
+    if (noteId) seen.add(noteId)
   }, [noteId])
   return noteId
 }
@@ -78,7 +81,10 @@ const noteBeingWritten = (): string | null => {
   const { editing, objectId, undoStack } = outlineStore.getState()
   const last = undoStack.at(-1)
   const isWriting =
-    editing?.pane === "main" && last?.objectId === objectId && Date.now() - last.time < pauseLength
+    editing?.pane === "main" &&
+    last?.objectId === objectId &&
+    !last.transaction &&
+    Date.now() - last.time < pauseLength
   return isWriting ? objectId : null
 }
 
