@@ -1,7 +1,17 @@
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { collectErrors, goTo, openApp, outline, type TestApp, waitUntilSaved } from "./browser.ts"
-import { shareDevice } from "./seedNotes.ts"
+import { newCustomClass } from "#model/objects/classDefinitions.ts"
+import { addOption, addProperty } from "#model/objects/classEditing.ts"
+import {
+  collectErrors,
+  goTo,
+  openApp,
+  openNote,
+  outline,
+  type TestApp,
+  waitUntilSaved,
+} from "./browser.ts"
+import { openWithNotes, shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -122,6 +132,87 @@ test("in a field, undo takes back what was made from there, and nothing from bef
   await page.keyboard.press("Control+z")
   await goTo(page, `/o/${ids.Plan}`)
   await line(page, "Cherry pie").waitFor()
+})
+
+const inPropertyMenu = (property: string, item: string) => async (page: Page) => {
+  await page.getByRole("button", { name: `Property “${property}”` }).click()
+  await page.getByRole("menuitem", { name: item }).click()
+}
+
+const inTypeSettings = async (page: Page) => {
+  await page.locator("[data-property=type]").hover()
+  await page.getByRole("button", { name: "Type settings" }).click()
+}
+
+/** What one can do to a type from a note and in the settings. */
+const typeDeeds: Readonly<Record<string, (page: Page) => Promise<unknown>>> = {
+  addsProperty: async page => {
+    await page.getByRole("button", { name: "Add property" }).click()
+    await page.keyboard.type("Source")
+    await page.getByRole("button", { name: "Text", exact: true }).click()
+  },
+  renamesProperty: async page => {
+    await inPropertyMenu("Time", "Rename")(page)
+    await page.keyboard.type("Minutes")
+    await page.keyboard.press("Enter")
+  },
+  hidesProperty: async page => {
+    await inPropertyMenu("Time", "Visibility")(page)
+    await page.getByRole("menuitemradio", { name: "Hide", exact: true }).click()
+  },
+  deletesProperty: async page => {
+    await inPropertyMenu("Time", "Delete")(page)
+    await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click()
+  },
+  makesOption: async page => {
+    await page.locator("[data-label-picker=course]").click()
+    await page.keyboard.type("Vegan")
+    await page.keyboard.press("Enter")
+  },
+  movesProperty: async page => {
+    await inTypeSettings(page)
+    await page.getByRole("button", { name: "Move “Time” down" }).click()
+  },
+  renamesType: async page => {
+    await inTypeSettings(page)
+    await page.getByRole("textbox", { name: "Type name" }).fill("Dish")
+    await page.keyboard.press("Enter")
+  },
+}
+
+test("undo takes back what one did to a type, with its values, and no words of another note", async () => {
+  const type = newCustomClass("b1f6a7de-6f0e-4b1c-9d0e-0f1f9c7c3a10", "Recipe", 1)
+  const withTime = addProperty(type, "time", "number", "Time")
+  const withCourse = addProperty(withTime, "course", "label", "Course")
+  const recipe = addOption(withCourse, "course", { id: "main", name: "Main", color: "red" })
+  const notes = [
+    { title: "Plan", lines: ["Here"] },
+    { title: "Soup", classId: type.id, properties: { time: 40, course: ["main"] } },
+  ]
+  const { device, ids } = await openWithNotes(app, "Cook", notes, {}, [recipe])
+  const page = await openNote(device, ids.Plan)
+  await line(page, "Here").click()
+  await page.keyboard.press("End")
+  await page.keyboard.insertText(" and there")
+  await goTo(page, `/o/${ids.Soup}`)
+  await page.getByRole("button", { name: "Expand properties" }).click()
+  const look = () => page.locator("[data-meta]").first().innerText()
+  const first = await look()
+  for (const [name, act] of Object.entries(typeDeeds)) {
+    await act(page)
+    await expect.poll(look, { message: name }).not.toBe(first)
+    await page.keyboard.press("Control+z")
+    await expect.poll(look, { message: `${name}, undone` }).toBe(first)
+    await page.keyboard.press("Escape")
+    await page.getByRole("dialog").waitFor({ state: "detached" })
+  }
+  await typeDeeds.deletesProperty!(page)
+  await expect.poll(look).not.toBe(first)
+  await goTo(page, "/tasks")
+  for (const changed of ["Recipe", "Plan"]) {
+    await page.keyboard.press("Control+z")
+    await page.getByText(`Undid a change in “${changed}”`).waitFor()
+  }
 })
 
 test("a new note goes to the trash with its creation, which its page shows", async () => {

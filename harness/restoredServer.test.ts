@@ -297,7 +297,7 @@ test("what was taken out of notes, types and settings after the backup stays so"
   const restore = await server.backUp()
 
   const cleanup = { type: "removeProperty", propertyId: "price" } as const
-  await data.editClass(type!.id, now => deleteClassProperty(now, "price"), cleanup)
+  await data.editClass(type!.id, now => deleteClassProperty(now, "price"), { cleanup })
   await settle(laptop)
   const stored = () =>
     server

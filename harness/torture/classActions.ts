@@ -49,7 +49,7 @@ const removeField: UserAction = async user => {
   lives.letGo(wordsIn(JSON.stringify([field, values])), `${name} deletes the property`)
   const cleanup = { type: "removeProperty", propertyId: field.id } as const
   await user.act("deletes a property", () =>
-    data.editClass(definition.id, now => deleteClassProperty(now, field.id), cleanup),
+    data.editClass(definition.id, now => deleteClassProperty(now, field.id), { cleanup }),
   )
 }
 

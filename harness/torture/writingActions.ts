@@ -282,12 +282,20 @@ const leave = async (user: User) => user.data.setEditing(null)
 const changedRecords = (state: unknown): unknown =>
   isRecord(state) && "records" in state ? state.records : []
 
+/** The words in the definition of a type, if the step has changed one. */
+const typeWords = (state: unknown): string[] =>
+  isRecord(state) && isRecord(state.definition) ? wordsIn(JSON.stringify(state.definition)) : []
+
 /** A step that waits for a slow one is taken later, when the user may no longer look. */
 const takeStep = (user: User, what: string, direction: "undo" | "redo") => {
   let isLate = false
   const onTaken = ({ changes, transaction }: UndoStep) => {
-    if (!isLate) return
     const left = transaction?.[direction === "undo" ? "redo" : "undo"]
+    const back = typeWords(transaction?.[direction])
+    const gone = typeWords(left).filter(word => !back.includes(word))
+    user.lives.letGo(gone, `${user.name} ${what} in a type`)
+    user.lives.dig(back)
+    if (!isLate) return
     const words = wordsIn(JSON.stringify([changes, changedRecords(left)]))
     user.lives.letGo(words, `${user.name} ${what}, late`)
     user.lives.dig(words)

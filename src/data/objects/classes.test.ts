@@ -15,7 +15,7 @@ test("a class is stored, cleans its objects and goes only when nothing uses it",
   expect(await data.persistClass(created!, { type: "removeProperty", propertyId: "p" })).toBe(true)
   const { objects } = data.outlineStore.getState()
   expect(objects.get(dish.id)?.properties).toEqual({ other: 1 })
-  expect(await data.renameClass(created!, "Dish")).toBe(true)
+  expect(await data.renameClass(classId, "Dish")).toBe(true)
   await data.loadClasses()
   expect(data.storedClassesStore.getState().stored.get(classId)?.name).toBe("Dish")
 
@@ -61,7 +61,7 @@ test("whoever edits a class or a choice keeps what others have added and the pag
   const recipe = (await data.createClass("Recipe"))!
   const definition = JSON.stringify(addProperty(recipe, "time", "number", "Time"))
   await data.dataStore.saveClass({ row: { id: recipe.id, definition } })
-  expect(await data.renameClass(recipe, "Dish")).toBe(true)
+  expect(await data.renameClass(recipe.id, "Dish")).toBe(true)
   const stored = (await data.readClasses()).get(recipe.id)
   expect([stored?.name, stored?.properties.at(-1)?.name]).toEqual(["Dish", "Time"])
 

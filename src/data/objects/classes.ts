@@ -1,4 +1,4 @@
-/** The classes that the user made, and which template new objects of a class begin with. */
+/** The classes that the user made. */
 import { AppError } from "#model/errors/appError.ts"
 import { isBuiltinClassId } from "#model/objects/builtinClasses.ts"
 import {
@@ -6,7 +6,6 @@ import {
   newCustomClass,
   parseClassDefinition,
 } from "#model/objects/classDefinitions.ts"
-import { classDefinition } from "#model/objects/classRegistry.ts"
 import { applyPropertyMigration, type PropertyMigration } from "#model/objects/propertyValues.ts"
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
 import { databasesUsingClass } from "#model/views/viewDefinitions.ts"
@@ -16,7 +15,7 @@ import { textOf } from "#shared/lib/textOf.ts"
 import { flushSaves } from "../saving/saveScheduler.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { setStoredClasses, storedClassesStore } from "./definitionStores.ts"
-import { showSaveFailure } from "./recordChanges.ts"
+import { type RecordChange, showSaveFailure } from "./recordChanges.ts"
 
 /** The classes in the database, which may be newer than those on the screen. */
 export const readClasses = async (): Promise<Map<string, ClassDefinition>> => {
@@ -47,6 +46,14 @@ const installClass = (id: string, definition: ClassDefinition | undefined): void
   setStoredClasses(classes)
 }
 
+/** What the migration changes in the loaded notes of the class. */
+export const migratedNotes = (classId: string, migration: PropertyMigration): RecordChange[] =>
+  [...outlineStore.getState().objects.values()].flatMap(before => {
+    const properties =
+      before.objectClassId === classId && applyPropertyMigration(before.properties, migration)
+    return properties ? [{ before, after: { ...before, properties } }] : []
+  })
+
 /** `cleanup` rewrites the values of all objects of the class in the same step. */
 export const persistClass = async (
   definition: ClassDefinition,
@@ -54,8 +61,9 @@ export const persistClass = async (
 ): Promise<boolean> => {
   const { id } = definition
   const before = storedClassesStore.getState().stored.get(id)
+  const changes = cleanup ? migratedNotes(id, cleanup) : []
   installClass(id, definition)
-  const takeBack = cleanup && migrateLoaded(id, cleanup)
+  upsertObjects(changes.map(({ after }) => after))
   try {
     await dataStore.saveClass({
       row: { id, definition: JSON.stringify(definition) },
@@ -65,65 +73,22 @@ export const persistClass = async (
     return true
   } catch (error) {
     if (storedClassesStore.getState().stored.get(id) === definition) installClass(id, before)
-    takeBack?.()
-    showSaveFailure(error)
-    return false
-  }
-}
-
-/**
- * Applies the migration to the loaded notes at once. Returns a function that takes it back from the
- * notes that nobody has changed since.
- */
-const migrateLoaded = (classId: string, migration: PropertyMigration): (() => void) => {
-  const changes = [...outlineStore.getState().objects.values()].flatMap(before => {
-    const properties =
-      before.objectClassId === classId && applyPropertyMigration(before.properties, migration)
-    return properties ? [{ before, after: { ...before, properties } }] : []
-  })
-  upsertObjects(changes.map(({ after }) => after))
-  return () => {
+    // Notes that somebody has changed since stay as they are.
     const { objects } = outlineStore.getState()
     const unchanged = changes.filter(({ after }) => objects.get(after.id) === after)
     upsertObjects(unchanged.map(({ before }) => before))
-  }
-}
-
-export type ClassEdit = (definition: ClassDefinition) => ClassDefinition
-
-/** Edits the newest definition of one of the user's classes. False when nothing was written. */
-export const editClass = async (
-  classId: string,
-  edit: ClassEdit,
-  cleanup?: PropertyMigration,
-): Promise<boolean> => {
-  const definition = classDefinition(classId)
-  if (!definition?.custom) return false
-  const edited = edit(definition)
-  return edited !== definition && persistClass(edited, cleanup)
-}
-
-export const createClass = async (name: string): Promise<ClassDefinition | undefined> => {
-  const definition = newCustomClass(crypto.randomUUID(), name, Date.now())
-  return (await persistClass(definition)) ? definition : undefined
-}
-
-export const renameClass = (definition: ClassDefinition, name: string): Promise<boolean> =>
-  persistClass({ ...definition, name: name.trim() })
-
-/** Refused while an object or a database uses the class. Its templates go with it. */
-export const removeClass = async (classId: string): Promise<boolean> => {
-  try {
-    if (databasesUsingClass(classId, outlineStore.getState().objects.values()).length) {
-      throw new AppError("errors.classUsedByDatabase")
-    }
-    await flushSaves()
-    const { templates } = await dataStore.deleteClass({ id: classId })
-    for (const templateId of templates) removeObject(templateId)
-    installClass(classId, undefined)
-    return true
-  } catch (error) {
     showSaveFailure(error)
     return false
   }
+}
+
+/** Fails while an object or a database uses the class. Its templates go with it. */
+export const deleteClass = async (classId: string): Promise<void> => {
+  if (databasesUsingClass(classId, outlineStore.getState().objects.values()).length) {
+    throw new AppError("errors.classUsedByDatabase")
+  }
+  await flushSaves()
+  const { templates } = await dataStore.deleteClass({ id: classId })
+  for (const templateId of templates) removeObject(templateId)
+  installClass(classId, undefined)
 }

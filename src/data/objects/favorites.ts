@@ -47,7 +47,7 @@ const saveFavorites = async (
 export const setFavoritesList = (ids: readonly string[]): Promise<boolean> => saveFavorites(ids)
 
 /** Changes that another tab has made to the list since stay. */
-export const reorderFavorites = (ids: readonly string[]): Promise<boolean> =>
+const reorderFavorites = (ids: readonly string[]): Promise<boolean> =>
   saveFavorites(ids, outlineStore.getState().favorites)
 
 export const removeFavorite = (objectId: string): Promise<boolean> =>
@@ -70,6 +70,7 @@ export const reinsertFavorites = (
 }
 
 interface StarredState {
+  /** The object that became a favourite, was none any more, or got another place. */
   readonly objectId: string
   readonly favorites: readonly string[]
 }
@@ -77,21 +78,32 @@ interface StarredState {
 const starChange: TransactionKind<StarredState> = {
   move(_, { objectId, favorites }) {
     const now = outlineStore.getState().favorites
-    const isWanted = favorites.includes(objectId)
-    if (now.includes(objectId) === isWanted) return "noLongerFits"
-    void (isWanted
-      ? reorderFavorites(reinsertFavorites(now, favorites, [objectId]))
-      : removeFavorite(objectId))
+    const others = now.filter(id => id !== objectId)
+    const next = favorites.includes(objectId)
+      ? reinsertFavorites(others, favorites, [objectId])
+      : others
+    if (sameValue(next, now)) return "noLongerFits"
+    void reorderFavorites(next)
     return "done"
   },
 }
 
-/** By the user's hand, as a step of undo. A new favourite comes first. */
+/** By the user's hand, as a step of undo. */
+export const moveFavorite = (objectId: string, next: readonly string[]): Promise<boolean> => {
+  const [undo, redo] = [outlineStore.getState().favorites, next].map(favorites => ({
+    objectId,
+    favorites,
+  }))
+  pushTransactionEntry(objectId, { kind: starChange, undo: undo!, redo: redo! })
+  return reorderFavorites(next)
+}
+
+/** A new favourite comes first. */
 export const toggleFavoriteObject = (objectId: string): Promise<boolean> => {
   const { favorites } = outlineStore.getState()
   const others = favorites.filter(id => id !== objectId)
-  const next = others.length < favorites.length ? others : [objectId, ...favorites]
-  const [undo, redo] = [favorites, next].map(list => ({ objectId, favorites: list }))
-  pushTransactionEntry(objectId, { kind: starChange, undo: undo!, redo: redo! })
-  return reorderFavorites(next)
+  return moveFavorite(
+    objectId,
+    others.length < favorites.length ? others : [objectId, ...favorites],
+  )
 }

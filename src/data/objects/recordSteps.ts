@@ -51,7 +51,7 @@ export const sameFields = (a: ObjectRecord, b: ObjectRecord): boolean =>
  * The object with the fields that the step has changed as they are on its other side. Those that were
  * changed again since stay. Null if that are all, or if the step can only be taken as a whole.
  */
-const moveRecord = (
+export const moveRecord = (
   record: ObjectRecord,
   from: ObjectRecord,
   to: ObjectRecord,
@@ -133,7 +133,7 @@ const pushStep = (step: UndoStep): UndoStep => {
   return joined
 }
 
-const removeStep = (step: UndoStep): void =>
+export const removeStep = (step: UndoStep): void =>
   outlineStore.setState(({ undoStack, redoStack }) => ({
     undoStack: undoStack.filter(entry => entry !== step),
     redoStack: redoStack.filter(entry => entry !== step),

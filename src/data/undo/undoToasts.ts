@@ -4,17 +4,29 @@
 import { toIssue } from "#model/errors/appError.ts"
 import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classLabel } from "#model/objects/classLabels.ts"
+import { classDefinition } from "#model/objects/classRegistry.ts"
 import { setHistoryFailureHandler } from "#model/store/outlineHooks.ts"
-import type { Transaction, UndoStep } from "#model/store/outlineState.ts"
+import { linkedObject, type Transaction, type UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { pushTransactionEntry, undoStep } from "#model/store/undo.ts"
 import { dismissToast, showToast, type Toast } from "#shared/lib/toasts.ts"
+import { classOfStep } from "../objects/classSteps.ts"
+
+/** The name of the note or type that a step with this `objectId` changes. */
+export const nameOfChanged = (objectId: string): string => {
+  const classId = classOfStep(objectId)
+  if (classId === null) {
+    const title = linkedObject(outlineStore.getState(), objectId)?.title
+    return title || translate("mediaBlock.objectNotFound")
+  }
+  return classDefinition(classId) ? classLabel(classId) : translate("objectTypes.title")
+}
 
 /** Shows which note a step belongs to when it can't be undone or redone now. */
 export const watchHistoryFailures = (): void =>
   setHistoryFailureHandler(({ objectId, direction, why }) => {
-    const title = outlineStore.getState().objects.get(objectId)?.title
-    const named = { title: title || translate("mediaBlock.objectNotFound") }
+    const named = { title: nameOfChanged(objectId) }
     const look = { kind: "warning", id: "history" } as const
     const texts = refusals[direction]
     if (typeof why === "string") showToast(translate(texts[why], named), look)

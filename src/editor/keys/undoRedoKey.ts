@@ -2,13 +2,17 @@
  * The keys for undo and redo. All notes share one row of steps. If a step changes a note that isn't on the
  * screen, a message names it.
  */
+import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { hashLink, objectPath } from "#core/navigation/links/linkForms.ts"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
+import { classOfStep } from "#data/objects/classSteps.ts"
+import { nameOfChanged } from "#data/undo/undoToasts.ts"
 import { type BlockTree, parseTreeKey, treeKey } from "#model/blocks/block.ts"
 import { isVisible } from "#model/blocks/treeReading.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { classDefinition } from "#model/objects/classRegistry.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { type OutlineState, resolvePane, type UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
@@ -17,7 +21,6 @@ import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { objectTitleOrMissing } from "../content/linkLooks.ts"
 
 interface TreeChange {
   readonly before: BlockTree | undefined
@@ -62,13 +65,19 @@ const changedBlock = ({ before, after }: TreeChange): string | undefined => {
   return changed[0]
 }
 
-/** Names the note in which something out of sight was undone or redone, and offers to go there. */
+const open = (objectId: string, blockId?: string): void => {
+  const classId = classOfStep(objectId)
+  if (classId === null) navigateToObject(objectId, blockId)
+  else openSettingsDialog("types", classDefinition(classId) ? classId : null)
+}
+
+/** Names the note or type in which something out of sight was undone or redone, and offers to go there. */
 const tell = (notice: MessageKey, objectId: string, blockId?: string): void => {
-  showToast(translate(notice, { title: objectTitleOrMissing(objectId) }), {
+  showToast(translate(notice, { title: nameOfChanged(objectId) }), {
     id: "history",
     action: {
       label: translate("batchTrash.open"),
-      run: () => navigateToObject(objectId, blockId),
+      run: () => open(objectId, blockId),
     },
   })
 }
@@ -79,8 +88,28 @@ const isTextOnScreen = (objectId: string): boolean =>
 /** Links that say no more of a note than its name. */
 const bareLinks = '[data-slot="sidebar"] *, [data-wiki-link]'
 
-/** Whether a note or a row for it is on the screen, as in lists of tasks and notes. */
-const isOnScreen = (objectId: string): boolean =>
+/**
+ * Whether the settings of the type are on the screen, or a note of the type with its properties. A type
+ * that is gone was in the list of all types.
+ */
+const isTypeOnScreen = (classId: string): boolean => {
+  const settings = classDefinition(classId)
+    ? `[data-class-settings="${classId}"]`
+    : "[data-object-types]"
+  if (shown(settings).length) return true
+  const { panes, objects } = outlineStore.getState()
+  const isShownNote = (name: string) =>
+    objects.get(panes.get(name)?.objectId ?? "")?.objectClassId === classId
+  return shown("[data-meta]:not([data-collapsed])").length > 0 && drawnPanes().some(isShownNote)
+}
+
+/** Whether a type, a note or a row for it is on the screen, as in lists of tasks and notes. */
+const isOnScreen = (objectId: string): boolean => {
+  const classId = classOfStep(objectId)
+  return classId === null ? isObjectOnScreen(objectId) : isTypeOnScreen(classId)
+}
+
+const isObjectOnScreen = (objectId: string): boolean =>
   shown(`a[href="${hashLink(objectPath(objectId))}"]:not(${bareLinks})`).length > 0 ||
   isTextOnScreen(objectId)
 

@@ -2,7 +2,7 @@
 import { Copy, Trash2 } from "lucide-react"
 import type { ReactNode, SyntheticEvent } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { type ClassEdit, editClass } from "#data/objects/classes.ts"
+import { type ClassEdit, editClass } from "#data/objects/classSteps.ts"
 import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -43,7 +43,6 @@ import {
   confirmDeleteProperty,
   duplicatePropertyAndSave,
   useConfirmClassChange,
-  withNoBackupNote,
 } from "./ConfirmClassChange.tsx"
 import { OptionList } from "./OptionList.tsx"
 
@@ -190,7 +189,7 @@ const LabelSelection = (props: PartProps<LabelProperty>) => {
         if (isMultiple) return edit(now => setPropertyMultiple(now, id, true))
         askIfAffected(props, {
           title: translate("objectTypes.confirmSingle", { name: propertyLabel(property) }),
-          body: count => withNoBackupNote(translate("objectTypes.affectedSingle", { count })),
+          body: count => translate("objectTypes.affectedSingle", { count }),
           action: translate("objectTypes.changeToSingle"),
           edit: now => setPropertyMultiple(now, id, false),
           cleanup: {
@@ -250,8 +249,7 @@ const ObjectRows = (props: PartProps<ObjectProperty>) => {
               title: translate("objectTypes.confirmSingleObject", {
                 name: propertyLabel(property),
               }),
-              body: count =>
-                withNoBackupNote(translate("objectTypes.affectedSingleObject", { count })),
+              body: count => translate("objectTypes.affectedSingleObject", { count }),
               action: translate("objectTypes.changeToSingleObject"),
               edit: now => setPropertyMultiple(now, id, false),
               cleanup: { type: "singleObject", propertyId: id },

@@ -3,12 +3,13 @@
 import { Check, Plus } from "lucide-react"
 import { useRef, useState } from "react"
 import { nextOptionColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { editClass } from "#data/objects/classes.ts"
+import { editClass } from "#data/objects/classSteps.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { addOption, optionNameTaken } from "#model/objects/classEditing.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { LabelProperty } from "#model/objects/propertyKinds.ts"
-import { pickOption, toggleOption } from "#model/objects/propertyValues.ts"
+import { linkedIdsOf, pickOption, toggleOption } from "#model/objects/propertyValues.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { plainKey } from "#model/titles/titleKeys.ts"
 import {
   CommandEmpty,
@@ -51,13 +52,16 @@ export const LabelOptions = ({
     if (property.multiple) field.current?.focus()
     else onDone()
   }
-  const create = async () => {
+  /** The new option and its choice are one step of undo. */
+  const create = () => {
     settle()
     const option = { id: crypto.randomUUID(), name: wanted, color: nextOptionColor(property) }
-    const isAdded = await editClass(object.objectClassId, now =>
-      addOption(now, property.id, option),
-    )
-    if (isAdded) save(ids => pickOption(ids, property, option.id))
+    const before = outlineStore.getState().objects.get(object.id) ?? object
+    const ids = pickOption(linkedIdsOf(before.properties, property), property, option.id)
+    const properties = { ...before.properties, [property.id]: ids }
+    void editClass(object.objectClassId, now => addOption(now, property.id, option), {
+      changes: [{ before, after: { ...before, properties, lastUpdated: Date.now() } }],
+    })
   }
 
   return (
@@ -89,7 +93,7 @@ export const LabelOptions = ({
           ))}
         </CommandGroup>
         {canCreate && (
-          <CommandItem value="create" data-create="" onSelect={() => void create()}>
+          <CommandItem value="create" data-create="" onSelect={create}>
             <Plus aria-hidden />
             {translate("objectTypes.createOption", { name: wanted })}
           </CommandItem>

@@ -13,7 +13,7 @@ import {
   ownTemplates,
   setDefaultTemplate,
 } from "#data/objects/templateChoice.ts"
-import { trashObject } from "#data/undo/trash.ts"
+import { trashUndoably } from "#data/undo/trash.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
@@ -238,7 +238,7 @@ export const Templates = ({ templateKey: key, title }: TemplatesProps) => {
           <AlertDialogCancel>{translate("templates.cancel")}</AlertDialogCancel>
           <AlertDialogAction
             look="destructive"
-            onClick={() => void trashObject(pending.id).catch(showSaveFailure)}
+            onClick={() => void trashUndoably(pending.id).catch(showSaveFailure)}
           >
             {translate("templates.deleteAction")}
           </AlertDialogAction>

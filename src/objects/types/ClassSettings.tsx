@@ -8,7 +8,7 @@ import {
   classIcons,
 } from "#core/navigation/classLooks/classAppearance.tsx"
 import { focusSettingsClass, settingsDialogStore } from "#core/navigation/dialogs/dialogStores.ts"
-import { editClass, removeClass, renameClass } from "#data/objects/classes.ts"
+import { editClass, removeClass, renameClass } from "#data/objects/classSteps.ts"
 import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -169,7 +169,7 @@ const NameAndDescription = ({ def }: { readonly def: ClassDefinition }) => {
         errorFor={() => translate("objectTypes.classNameDuplicate")}
         onCommit={name => {
           if (isTypeNameTaken(name, def.id)) return false
-          void renameClass(def, name)
+          void renameClass(def.id, name)
           return true
         }}
         inputClassName="field-plain -ms-1.5 h-8! text-base/6 font-semibold"

@@ -1,11 +1,13 @@
 /**
- * Undo in a field whose text becomes something else, such as the name of a new task. The browser can
- * only take back letters there.
+ * Undo in a field whose text becomes something else, such as the name of a new task, and in the
+ * settings of types. The browser can only take back letters there.
  */
+import { classOfStep } from "#data/objects/classSteps.ts"
 import type { UndoDirection, UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { stackOf } from "#model/store/takenSteps.ts"
 import { isInText } from "#shared/lib/keyOwner.ts"
+import { closestOverlay } from "#shared/lib/overlays.ts"
 
 type Steps = Readonly<Record<UndoDirection, UndoStep | undefined>>
 
@@ -44,4 +46,14 @@ export const isStepOfField = (target: EventTarget | null, direction: UndoDirecti
   const next = nextSteps()[direction]
   if (!next || next === atFocus[direction]) return false
   return !target.value || next !== atLetter?.[direction]
+}
+
+const typeSettings =
+  "[data-object-types], [data-class-settings], [data-property-settings], [data-add-property]"
+
+/** Whether the next step has changed a type, and the key was pressed in the settings of types. */
+export const isStepOfSettings = (target: EventTarget | null, direction: UndoDirection): boolean => {
+  const next = nextSteps()[direction]
+  if (!next || classOfStep(next.objectId) === null || isInText(target)) return false
+  return Boolean(closestOverlay(target, ["dialog"])?.querySelector(typeSettings))
 }

@@ -14,7 +14,7 @@ import { announceLine } from "./announceLine.ts"
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
 import { installDragSelect } from "./dragSelect.ts"
 import { installTextDrag } from "./dragText.ts"
-import { isStepOfField, watchFields } from "./fieldSteps.ts"
+import { isStepOfField, isStepOfSettings, watchFields } from "./fieldSteps.ts"
 import { installFileDrop, installPageDrop } from "./outsideDrops.ts"
 import { leaveField, rowElement } from "./rowElements.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
@@ -52,15 +52,17 @@ const leaveControl = ({ key }: KeyboardEvent): boolean => {
   return true
 }
 
-/** Undo and redo of what was made from the focused field. */
-const undoInField = (event: KeyboardEvent): boolean =>
+/** Undo and redo of what was made from the focused field, or in the settings around it. */
+const undoInPlace = (event: KeyboardEvent): boolean =>
   (["undo", "redo"] as const).some(
-    direction => matchesShortcut(direction, event) && isStepOfField(event.target, direction),
+    direction =>
+      matchesShortcut(direction, event) &&
+      (isStepOfField(event.target, direction) || isStepOfSettings(event.target, direction)),
   )
 
 const handleKey = (event: KeyboardEvent): void => {
   if (event.defaultPrevented) return
-  if (keyOwner(event.target) !== "page" && !undoInField(event)) return
+  if (keyOwner(event.target) !== "page" && !undoInPlace(event)) return
   const isTaken = isOnControl(event.target) ? leaveControl(event) : handleSelectionKey(event)
   const step = isTaken ? null : undoRedoKey(event)
   if (isTaken || step) event.preventDefault()

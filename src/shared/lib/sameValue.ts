@@ -38,15 +38,19 @@ const itemsOf = (list: unknown): Items | null => {
   return items
 }
 
+/** Whose value holds where both have changed the same entry. */
+type Winner = "now" | "next"
+
 /**
  * The items in the order of `next`, with those that `now` has added at the end, and without
  * those that it has removed.
  */
-const mergeItems = (then: Items, now: Items, next: Items): unknown[] => {
+const mergeItems = (then: Items, now: Items, next: Items, winner: Winner): unknown[] => {
   const merged: unknown[] = []
   for (const [key, item] of next) {
-    if (then.has(key) && !now.has(key) && sameValue(then.get(key), item)) continue
-    merged.push(mergeValue(then.get(key), now.get(key), item))
+    const isRemoved = then.has(key) && !now.has(key)
+    if (isRemoved && (winner === "now" || sameValue(then.get(key), item))) continue
+    merged.push(mergeValue(then.get(key), now.get(key), item, winner))
   }
   for (const [key, item] of now) {
     if (!next.has(key) && !(then.has(key) && sameValue(then.get(key), item))) merged.push(item)
@@ -57,9 +61,14 @@ const mergeItems = (then: Items, now: Items, next: Items): unknown[] => {
 /**
  * Merges two changes of one value: `then` is the old value, `now` the stored one, and `next` the one to
  * be stored; undefined means none. Records and lists of ids are merged entry by entry, and where both
- * changed the same entry, `next` wins.
+ * changed the same entry, `winner` says whose value holds.
  */
-export const mergeValue = (then: unknown, now: unknown, next: unknown): unknown => {
+export const mergeValue = (
+  then: unknown,
+  now: unknown,
+  next: unknown,
+  winner: Winner = "next",
+): unknown => {
   if (sameValue(now, then) || sameValue(now, next)) return next
   // One side has removed the value and the other has changed it: the change wins.
   if (sameValue(next, then) || next === undefined) return now
@@ -68,15 +77,17 @@ export const mergeValue = (then: unknown, now: unknown, next: unknown): unknown 
     const keys = new Set([...Object.keys(now), ...Object.keys(next)])
     return Object.fromEntries(
       [...keys]
-        .map(key => [key, mergeValue(old[key], now[key], next[key])] as const)
+        .map(key => [key, mergeValue(old[key], now[key], next[key], winner)] as const)
         .filter(([, value]) => value !== undefined),
     )
   }
   if (Array.isArray(now) && Array.isArray(next)) {
     const lists = [itemsOf(then), itemsOf(now), itemsOf(next)] as const
-    if (lists[0] && lists[1] && lists[2]) return mergeItems(lists[0], lists[1], lists[2])
+    if (lists[0] && lists[1] && lists[2]) {
+      return mergeItems(lists[0], lists[1], lists[2], winner)
+    }
   }
-  return next
+  return winner === "next" ? next : now
 }
 
 /**

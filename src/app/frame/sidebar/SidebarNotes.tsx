@@ -10,7 +10,7 @@ import {
 } from "#core/navigation/notes/recentVisits.ts"
 import { useLocationPath } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
-import { reorderFavorites } from "#data/objects/favorites.ts"
+import { moveFavorite } from "#data/objects/favorites.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -78,7 +78,7 @@ const SidebarObjectItem = ({ objectId, active, onGrab, marker }: SidebarObjectIt
 const move = (draggedId: string, targetId: string, after: boolean): void => {
   const { favorites } = outlineStore.getState()
   const next = reorderIds(favorites, id => id, draggedId, targetId, after)
-  if (next !== favorites) reorderFavorites(next).catch(showSaveFailure)
+  if (next !== favorites) moveFavorite(draggedId, next).catch(showSaveFailure)
 }
 
 export const FavoritesSection = () => {

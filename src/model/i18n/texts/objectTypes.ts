@@ -37,11 +37,6 @@ export const objectTypesTexts = {
     "{{count}} 篇筆記會失去這項內容。",
     { one: "{{count}} note loses its value.", other: "{{formattedCount}} notes lose their value." },
   ],
-  "objectTypes.noBackupNote": [
-    "失去的内容无法恢复。",
-    "失去的內容無法復原。",
-    "This can’t be undone.",
-  ],
   "objectTypes.notAffected": [
     "没有笔记填写过它，不会失去任何内容。",
     "沒有筆記填寫過它，不會失去任何內容。",
@@ -244,8 +239,8 @@ export const objectTypesTexts = {
     "Delete the type “{{name}}”?",
   ],
   "objectTypes.confirmDeleteTypeBody": [
-    "它的属性和模板会一起永久删除。",
-    "它的屬性和範本會一併永久刪除。",
-    "Its properties and templates are deleted with it, for good.",
+    "它的属性和模板会一起删除。",
+    "它的屬性和範本會一併刪除。",
+    "Its properties and templates are deleted with it.",
   ],
 } as const satisfies TextTable
