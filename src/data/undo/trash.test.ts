@@ -1,6 +1,7 @@
 import { expect, test } from "vitest"
 import { todayString } from "#model/dates/timeZone.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { openOn, settle, shows, stateOf, topBlocks, write } from "../../../harness/openNotes.ts"
 import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
@@ -124,6 +125,29 @@ test("today's note comes back with its name, and the empty day that took its pla
       .map(({ id, title }) => `${id} ${title}`)
   }
   await waitUntil(async () => (await liveDays()).join() === `${today} ${day}`)
+}, 30_000)
+
+test("a day that comes back while one is offline has at once what was written in its place", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const old = await data.ensureDailyNote()
+  await openOn([client], old)
+  write(client, old, topBlocks(client, old)[0]!, "old words")
+  await settle(client)
+  client.goOffline()
+  await data.trashWithNotice(old)
+  const deletion = stateOf(client).undoStack.at(-1)!
+  const replacement = await data.ensureDailyNote()
+  await data.openNote(replacement)
+  write(client, replacement, topBlocks(client, replacement)[0]!, "new words")
+  expect(data.undoStep(deletion)).toBe(true)
+  await shows(client, old, "old words", "new words")
+  expect(data.findDailyNote(todayString())).toBe(old)
+
+  await client.goOnline()
+  await settle(client)
+  await waitUntil(() => !stateOf(client).objects.has(replacement), "one note of the day")
+  await shows(client, old, "old words", "new words")
 }, 30_000)
 
 test("a failed chunk stays out of the trash, with its favourites", async () => {

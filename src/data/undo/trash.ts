@@ -10,7 +10,7 @@ import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { announce } from "#shared/lib/announce.ts"
 import { reporter } from "#shared/lib/reporter.ts"
-import { isDatedNote } from "../objects/datedLookup.ts"
+import { isDatedNote, takeInReplacement } from "../objects/datedLookup.ts"
 import { reinsertFavorites, removeFavorite, setFavoritesList } from "../objects/favorites.ts"
 import { findNoteTitled, findTag, loadedObject } from "../objects/findObjects.ts"
 import {
@@ -231,7 +231,10 @@ export const restoreFromTrash = async (
       break
     }
     upsertObjects(chunk.map(({ after }) => after))
-    for (const { after } of chunk) written.push(after.id)
+    for (const { after } of chunk) {
+      written.push(after.id)
+      takeInReplacement(after)
+    }
   }
   if (favorites && written.length) {
     const current = outlineStore.getState().favorites
