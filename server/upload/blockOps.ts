@@ -99,9 +99,12 @@ const followedMerge = (upload: Upload, op: RowOp, row: Row): string | undefined 
  */
 const isOwnText = ({ store, clientId, returns }: Upload, op: RowOp, row: Row): boolean =>
   !returns &&
-  // After a restore of the server, the device can have the newer text.
-  Number(row.version) >= op.baseVersion &&
-  textWriterOf(store, op.id) === clientId
+  // If the row is no newer than what the device received, the device has the newer text: the server was
+  // restored, or has refused an edit.
+  Number(row.version) > op.baseVersion &&
+  textWriterOf(store, op.id) === clientId &&
+  // Whoever only ticked a task counts as its writer, too, though another device has written the text.
+  (op.baseVersion < 0 || !isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
 
 /** In characters of both texts. Joining longer ones would hold up others. */
 const mostJoined = 100_000

@@ -98,6 +98,20 @@ const cases: readonly Case[] = [
     aside: { note: { content: textContent("eins zwei") } },
   },
   {
+    name: "the same text, and a tick in between: whoever ticks a line hasn't written the other's text",
+    first: () => a.type("one", "uno"),
+    second: () =>
+      b
+        .type("one", "eins")
+        .commit()
+        .update("blocks", "one", { kind: "done" })
+        .commit()
+        .type("one", "eins zwei"),
+    outcomes: [{ status: "conflict" }, applied, { status: "conflict" }],
+    rows: { "blocks/one": { content: textContent("uno"), kind: "done" } },
+    aside: { note: { content: textContent("eins zwei") } },
+  },
+  {
     name: "a to-do, and a file in its place: the file is set aside whole",
     first: () => a.update("blocks", "two", { kind: "todo" }),
     second: () => b.update("blocks", "two", { kind: "file", props: '{"name":"a.txt"}' }),
