@@ -2,6 +2,7 @@ import { expect, test } from "vitest"
 import { todayString } from "#model/dates/timeZone.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskDateProperty, taskDeadlineProperty } from "#model/objects/builtinProperties.ts"
+import { addProperty } from "#model/objects/classEditing.ts"
 import { isLive, type ObjectProperties } from "#model/objects/objectRecord.ts"
 import {
   createNote,
@@ -18,9 +19,10 @@ import { waitUntil } from "../../../harness/waitUntil.ts"
 
 const { openDevice, openDevices } = testDevices()
 
-/** What the user sees of all notes. Those in the trash can only be told by their text. */
+/** What the user sees of all notes and types. Those in the trash can only be told by their text. */
 const look = (client: TestClient): string => {
-  const { objects, trees } = stateOf(client)
+  const { objects, trees, favorites } = stateOf(client)
+  const { stored } = client.data.storedClassesStore.getState()
   const live = [...objects.values()].filter(isLive)
   const records = live.map(({ id, title, objectClassId, properties }) => {
     const values = Object.entries(properties).filter(([, value]) => value !== undefined)
@@ -32,9 +34,8 @@ const look = (client: TestClient): string => {
       content.length ? JSON.stringify([id, content]) : [],
     ),
   )
-  return [...records, ...texts, JSON.stringify(client.data.taskLogStore.getState())]
-    .sort()
-    .join("\n")
+  const others = [client.data.taskLogStore.getState(), favorites, [...stored]]
+  return [...records, ...texts, ...others.map(other => JSON.stringify(other))].sort().join("\n")
 }
 
 test("undo takes back each deed by hand, one at a time, and redo repeats it", async () => {
@@ -45,6 +46,7 @@ test("undo takes back each deed by hand, one at a time, and redo repeats it", as
   await openOn([client], note)
   const now = (id: string) => stateOf(client).objects.get(id)!
   let task = ""
+  let type = ""
   const set = (properties: ObjectProperties) => data.updateObjectFields(note, { properties })
   const daily = { unit: "day", every: 1, basis: "calendar" } as const
   const deeds: readonly (() => unknown)[] = [
@@ -70,6 +72,15 @@ test("undo takes back each deed by hand, one at a time, and redo repeats it", as
     () => data.writeNoteLayout(note, "document"),
     () => data.trashUndoably(below),
     () => data.restoreUndoably([below]),
+    () => data.toggleFavoriteObject(note),
+    () => data.toggleFavoriteObject(below),
+    () => data.moveFavorite(below, [note, below]),
+    async () => {
+      type = (await data.createClass("Recipe"))!.id
+    },
+    () => data.editClass(type, now => addProperty(now, "time", "number", "Time")),
+    () => data.renameClass(type, "Dish"),
+    () => data.removeClass(type),
   ]
   const looks = [look(client)]
   for (const deed of deeds) {
