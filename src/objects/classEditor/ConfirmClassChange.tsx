@@ -4,7 +4,7 @@
  */
 import { type ReactNode, useState } from "react"
 import { type ClassEdit, editClass } from "#data/objects/classSteps.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { deleteClassProperty, duplicateProperty } from "#model/objects/classEditing.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
@@ -33,20 +33,31 @@ export type AskClassChange = (request: ClassChangeRequest) => void
 /** Returns the dialog too, which the caller has to draw. */
 export const useConfirmClassChange = (): { ask: AskClassChange; dialog: ReactNode } => {
   const [request, setRequest] = useState<ClassChangeRequest | null>(null)
+  const [isBusy, setBusy] = useState(false)
   const confirm = async ({ classId, edit, cleanup, then }: ClassChangeRequest) => {
-    if (await editClass(classId, edit, { cleanup })) then?.()
+    setBusy(true)
+    const isSaved = await editClass(classId, edit, { cleanup })
+    setBusy(false)
+    setRequest(null)
+    if (isSaved) then?.()
   }
   const dialog = request && (
     <AlertDialog
       open
       title={request.title}
       description={request.body}
-      onOpenChange={open => !open && setRequest(null)}
+      onOpenChange={open => {
+        if (!open && !isBusy) setRequest(null)
+      }}
     >
-      <AlertDialogCancel>{translate("dataMenu.cancel")}</AlertDialogCancel>
+      <AlertDialogCancel disabled={isBusy}>{translate("dataMenu.cancel")}</AlertDialogCancel>
       <AlertDialogAction
         look={request.plain ? "primary" : "destructive"}
-        onClick={() => void confirm(request)}
+        disabled={isBusy}
+        onClick={event => {
+          event.preventDefault()
+          void confirm(request)
+        }}
       >
         {request.action}
       </AlertDialogAction>
@@ -59,8 +70,14 @@ export const useConfirmClassChange = (): { ask: AskClassChange; dialog: ReactNod
 export const affectedObjectCount = ({ id }: ClassDefinition, cleanup: PropertyMigration): number =>
   countAffectedObjects(outlineStore.getState().objects.values(), id, cleanup)
 
+/** English has a space between sentences, Chinese doesn't. */
+export const withNoBackupNote = (text: string): string =>
+  [text, translate("objectTypes.noBackupNote")].join(currentLanguage() === "en" ? " " : "")
+
 export const affectedText = (count: number): string =>
-  count > 0 ? translate("objectTypes.affected", { count }) : translate("objectTypes.notAffected")
+  count > 0
+    ? withNoBackupNote(translate("objectTypes.affected", { count }))
+    : translate("objectTypes.notAffected")
 
 export const confirmDeleteProperty = (
   definition: ClassDefinition,

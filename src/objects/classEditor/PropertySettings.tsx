@@ -43,6 +43,7 @@ import {
   confirmDeleteProperty,
   duplicatePropertyAndSave,
   useConfirmClassChange,
+  withNoBackupNote,
 } from "./ConfirmClassChange.tsx"
 import { OptionList } from "./OptionList.tsx"
 
@@ -189,7 +190,7 @@ const LabelSelection = (props: PartProps<LabelProperty>) => {
         if (isMultiple) return edit(now => setPropertyMultiple(now, id, true))
         askIfAffected(props, {
           title: translate("objectTypes.confirmSingle", { name: propertyLabel(property) }),
-          body: count => translate("objectTypes.affectedSingle", { count }),
+          body: count => withNoBackupNote(translate("objectTypes.affectedSingle", { count })),
           action: translate("objectTypes.changeToSingle"),
           edit: now => setPropertyMultiple(now, id, false),
           cleanup: {
@@ -249,7 +250,8 @@ const ObjectRows = (props: PartProps<ObjectProperty>) => {
               title: translate("objectTypes.confirmSingleObject", {
                 name: propertyLabel(property),
               }),
-              body: count => translate("objectTypes.affectedSingleObject", { count }),
+              body: count =>
+                withNoBackupNote(translate("objectTypes.affectedSingleObject", { count })),
               action: translate("objectTypes.changeToSingleObject"),
               edit: now => setPropertyMultiple(now, id, false),
               cleanup: { type: "singleObject", propertyId: id },

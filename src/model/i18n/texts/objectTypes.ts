@@ -37,6 +37,11 @@ export const objectTypesTexts = {
     "{{count}} 篇筆記會失去這項內容。",
     { one: "{{count}} note loses its value.", other: "{{formattedCount}} notes lose their value." },
   ],
+  "objectTypes.noBackupNote": [
+    "之后只能通过撤销恢复。",
+    "之後只能用「復原」恢復。",
+    "Only undo can bring that back.",
+  ],
   "objectTypes.notAffected": [
     "没有笔记填写过它，不会失去任何内容。",
     "沒有筆記填寫過它，不會失去任何內容。",
