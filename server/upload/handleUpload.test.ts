@@ -520,6 +520,14 @@ test("a type that others have changed on a restored server stays, with what else
   expect(stored).toEqual({ name: "Kind", icon: "x" })
 })
 
+test("a note whose merge a restored server hears of, but not of the other note, is in the trash and can be found there", () => {
+  const data = { space_id: server.spaceId, target_id: "gone", base_version: 0 }
+  send(`c:${receivedTx}`, { op: "PUT", table: "object_redirects", id: "note", data })
+  expect(read("objects", "note")).toMatchObject({ purged_at: null, deleted_at: expect.any(String) })
+  expect(read("blocks", "one")).toBeDefined()
+  expect(read("object_redirects", "note")).toBeUndefined()
+})
+
 test("what a device writes on after returning older text to a restored server counts anew", () => {
   const write = (number: number, before: string, text: string) => {
     const __before = { content: textContent(before) }

@@ -20,10 +20,22 @@ import {
  * no text is lost.
  */
 
+/** Devices show the other note in place of a merged one, which nobody could find again when it is back. */
+const endMerge = ({ rows, now }: Upload, objectId: string): void => {
+  const redirect = rows.read("object_redirects", objectId)
+  if (isRowThere(redirect))
+    rows.write("object_redirects", { ...redirect, deleted_at: now }, "server")
+}
+
 /** Deletes the blocks of deleted objects, or moves them if the object was merged. */
 function* settleDeletedObjects(upload: Upload): Steps<void> {
   const { rows, store, clientId, now } = upload
+  const keep = (object: Row) => {
+    rows.write("objects", { ...object, purged_at: null })
+    endMerge(upload, object.id)
+  }
   for (const { before, after } of rows.changes("objects")) {
+    if (isObjectThere(after) && !isObjectThere(before)) endMerge(upload, after.id)
     if (!isSet(after.purged_at) || !isObjectThere(before)) continue
     const merged = redirectTarget(rows, after.id)
     const target = merged !== null && isObjectThere(rows.read("objects", merged)) ? merged : null
@@ -45,12 +57,12 @@ function* settleDeletedObjects(upload: Upload): Steps<void> {
     if (op && !target && (isEdited || wasEdited(after.id))) {
       // Somebody has edited the note, and this device deleted it without having seen that.
       refuseLate(upload, op.index, "edited_elsewhere")
-      rows.write("objects", { ...after, purged_at: null })
+      keep(after)
       continue
     }
     if (!op && !target) {
       // The note was merged into another one, which nobody has any more.
-      rows.write("objects", { ...after, purged_at: null, deleted_at: after.deleted_at ?? now })
+      keep({ ...after, deleted_at: after.deleted_at ?? now })
       continue
     }
     blocks.sort((a, b) => (String(a.sort_key) < String(b.sort_key) ? -1 : 1))
