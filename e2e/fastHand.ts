@@ -12,6 +12,7 @@ const codes: Readonly<Record<string, number>> = {
   ArrowUp: 38,
   ArrowRight: 39,
   ArrowDown: 40,
+  "#": 51,
 }
 const modifiers = { Control: 2, Shift: 8 }
 

@@ -14,6 +14,7 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
+import { press } from "./fastHand.ts"
 import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
@@ -165,6 +166,21 @@ test("links, tags and commands that are typed before the notes are read become w
   await day.locator("[data-wiki-link]").getByText("Garden").waitFor()
   await day.getByText("Salt", { exact: true }).waitFor()
   expect((await lines(page)).join("\n")).not.toMatch(/\[\[|\/quote/)
+})
+
+test("keys for formats and links that are pressed before a new note has its line do what they always do", async () => {
+  const { device, page } = await showNotes([{ title: "Ann" }])
+  const devtools = await device.newCDPSession(page)
+  await page.getByRole("button", { name: "New note" }).click()
+  await page.keyboard.type(`Visits ${Date.now()}`)
+  const met = ["Tab", "Control+b", ..."Met", "Control+b", " ", "@", ..."Ann", "Enter", ..." at ten"]
+  const lines = ["Enter", "Tab", ..."tea", "Enter", "Shift+Tab", ..."call", "Control+Enter"]
+  // The first of these keys makes the note.
+  await Promise.all(["Enter", ...met, ...lines].flatMap(key => press(devtools, key)))
+  const written = () => linesAround(page, "tea")
+  const expected = ["- Met/bold     at ten", "- tea", "todo call"]
+  await expect.poll(written).toEqual(expect.arrayContaining(expected))
+  await page.locator(`${outline} [data-wiki-link]`).getByText("Ann").waitFor()
 })
 
 /** A heading, a list in a list, bold words and a link, and 3,000 words behind them. */

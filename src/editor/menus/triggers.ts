@@ -53,9 +53,9 @@ export const slashTrigger: Trigger = {
 
 const triggers = [wikiLinkTrigger, tagTrigger, blockRefTrigger, slashTrigger]
 
-/** Whether the text, once it is typed, can open a list. */
+/** Whether the text, once it is typed, can open a list. That of an "@" has a field of its own. */
 export const hasTrigger = (text: string): boolean =>
-  triggers.some(({ pattern }) => text.search(pattern) >= 0)
+  text.includes("@") || triggers.some(({ pattern }) => text.search(pattern) >= 0)
 
 interface TriggerMatch {
   readonly trigger: Trigger

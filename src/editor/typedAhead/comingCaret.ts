@@ -3,7 +3,7 @@
  * the line:
  * 1. An invisible field has the focus from the press on (`expectCaret`), so that no letter is lost and phones
  *    show their keyboard at once. While the application itself still loads, the page's first script has made
- *    the field (`firstField.ts`). It holds letters and whole pastes (`heldText.ts`).
+ *    the field (`firstField.ts`). It holds letters, whole pastes and keys for formats (`heldText.ts`).
  * 2. Once its pane shows the note, the caret goes into the line (`arrive`), at the end of the text into an
  *    empty or a new one (`endOfText.ts`).
  * 3. The editor takes the focus and what was held (`focusWithHeldText`), and handles it like keys and pastes
@@ -48,7 +48,15 @@ import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { hasTrigger } from "../menus/triggers.ts"
 import { isFirstTextLoading, writeAtEnd } from "./endOfText.ts"
 import { forgetFirstWords, storedWordsOf, takeFirstField } from "./firstField.ts"
-import { type HeldText, heldIn, holdPaste, makeHoldingField, writeHeld } from "./heldText.ts"
+import { isHeldKey } from "./heldKeys.ts"
+import {
+  type HeldText,
+  heldIn,
+  holdPaste,
+  holdPiece,
+  makeHoldingField,
+  writeHeld,
+} from "./heldText.ts"
 import { type AwaitedNote, unfinishedText, writeAtOnce, writeTypedText } from "./typedText.ts"
 
 /** The place for the caret once the pane shows the note: in a certain line, or in whichever is there. */
@@ -216,6 +224,10 @@ const makeField = (beside: Element): HTMLTextAreaElement => {
   return field
 }
 
+/** Whether the caret only comes with the first letter, however long that takes. */
+const isForLetters = (): boolean =>
+  coming?.to != null && "line" in coming.to && coming.to.line === "typed"
+
 /** With nothing typed, Tab leads to the controls of the page, as from any field. */
 const leaveByTab = (): void => {
   const name = isPanelPane(coming?.to?.pane ?? "main") ? "panelScroll" : "scroll"
@@ -227,15 +239,20 @@ const leaveByTab = (): void => {
 
 const onKey = (event: KeyboardEvent): void => {
   const field = event.target as HTMLTextAreaElement
-  if (event.key === "Tab" && !field.value && !isComposingKey(event)) {
+  // During a composition, Escape only cancels the word.
+  if (isComposingKey(event)) {
+    if (event.key === "Tab") event.preventDefault()
+    return
+  }
+  if (event.key === "Tab" && !field.value && isForLetters()) {
     leaveByTab()
     return
   }
-  const isTab = event.key === "Tab" && !event.shiftKey
-  if (isTab) event.preventDefault()
-  // During a composition, Escape only cancels the word.
-  if (isComposingKey(event)) return
-  if (isTab) field.setRangeText("\t", field.selectionStart, field.selectionEnd, "end")
+  if (isHeldKey(event)) {
+    event.preventDefault()
+    holdPiece(field, event)
+    return
+  }
   // With nothing typed, the keys for undo and redo act on the notes.
   const step = field.value ? null : undoRedoKey(event)
   if (step) event.preventDefault()

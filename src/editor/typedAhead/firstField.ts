@@ -86,7 +86,7 @@ export const storeFirstWords = (held: HeldText, hash = "", key = newKey()): void
     return isKept
   }
   // The formats of a paste can be too large, even if its words aren't.
-  if (!store(toStored(held)) && held.pastes) store({ text: plainTextOfHeld(held) })
+  if (!store(toStored(held)) && held.pieces) store({ text: plainTextOfHeld(held) })
 }
 
 const isForPlace = (words: FirstWords, hash: string): boolean =>

@@ -1,16 +1,19 @@
 /**
  * What is typed and pasted into the invisible field until its line is there. A paste is kept whole, with all
- * its formats and files. In the field's text a sign stands for it, which keeps its place between the letters
- * and can be deleted like one.
+ * its formats and files, and so is a key such as Ctrl+B. In the field's text a sign stands for each of them,
+ * which keeps its place between the letters and can be deleted like one.
  */
 import type { EditorView } from "prosemirror-view"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { makeHiddenField } from "#shared/lib/hiddenField.ts"
-import { pasteData, typeText } from "./typedKeys.ts"
+import { pasteData, playKey, typeText } from "./typedKeys.ts"
+
+type Piece = DataTransfer | KeyboardEvent
 
 export interface HeldText {
   readonly text: string
-  readonly pastes?: readonly DataTransfer[]
+  /** What the signs stand for. Null for keys of an earlier page. */
+  readonly pieces?: readonly (Piece | null)[]
 }
 
 /** Browsers show nothing for these characters, and nobody types them. */
@@ -19,21 +22,24 @@ const signs = /([\u{e0200}-\u{e0fff}])/u
 
 /** The field is made by a script of its own, so that only the element can hold this. */
 interface HoldingField extends HTMLTextAreaElement {
-  heldPastes?: readonly DataTransfer[]
+  heldPieces?: HeldText["pieces"]
 }
 
-/** Pastes into the field, which must have the focus. */
-export const holdPaste = (field: HoldingField, data: DataTransfer): void => {
-  const { heldPastes = [] } = field
-  field.heldPastes = [...heldPastes, copyOfClipboard(data)]
-  document.execCommand("insertText", false, String.fromCodePoint(firstSign + heldPastes.length))
+/** Puts a key or a copied paste into the field, which must have the focus. */
+export const holdPiece = (field: HoldingField, piece: Piece): void => {
+  const { heldPieces = [] } = field
+  field.heldPieces = [...heldPieces, piece]
+  document.execCommand("insertText", false, String.fromCodePoint(firstSign + heldPieces.length))
 }
+
+export const holdPaste = (field: HoldingField, data: DataTransfer): void =>
+  holdPiece(field, copyOfClipboard(data))
 
 /** Makes the field. It can begin with a text that was held before. */
-export const makeHoldingField = ({ text, pastes = [] }: HeldText = { text: "" }) => {
+export const makeHoldingField = ({ text, pieces = [] }: HeldText = { text: "" }) => {
   const field: HoldingField = makeHiddenField()
   field.value = text
-  field.heldPastes = [...pastes]
+  field.heldPieces = pieces
   field.addEventListener("paste", event => {
     if (!event.clipboardData) return
     event.preventDefault()
@@ -42,44 +48,50 @@ export const makeHoldingField = ({ text, pastes = [] }: HeldText = { text: "" })
   return field
 }
 
-export const heldIn = ({ value, heldPastes }: HoldingField): HeldText => ({
+export const heldIn = ({ value, heldPieces }: HoldingField): HeldText => ({
   text: value,
-  ...(heldPastes?.length && { pastes: heldPastes }),
+  ...(heldPieces?.length && { pieces: heldPieces }),
 })
 
-/** As plain data, for the next page. Files can't be stored. */
+/** As plain data, for the next page. Keys and files can't be stored. */
 export interface StoredHeldText {
   readonly text: string
-  readonly pastes?: readonly Readonly<Record<string, string>>[]
+  readonly pastes?: readonly (Readonly<Record<string, string>> | null)[]
 }
 
-export const toStored = ({ text, pastes }: HeldText): StoredHeldText => ({
+const textsOf = (paste: DataTransfer): Record<string, string> =>
+  Object.fromEntries(
+    paste.types.filter(type => type !== "Files").map(type => [type, paste.getData(type)]),
+  )
+
+export const toStored = ({ text, pieces }: HeldText): StoredHeldText => ({
   text,
-  ...(pastes && {
-    pastes: pastes.map(paste =>
-      Object.fromEntries(
-        paste.types.filter(type => type !== "Files").map(type => [type, paste.getData(type)]),
-      ),
-    ),
+  ...(pieces && {
+    pastes: pieces.map(piece => (piece && !(piece instanceof Event) ? textsOf(piece) : null)),
   }),
 })
 
 export const fromStored = ({ text, pastes = [] }: StoredHeldText): HeldText => ({
   text,
-  pastes: pastes.map(data => {
+  pieces: pastes.map(data => {
+    if (!data) return null
     const paste = new DataTransfer()
     for (const [type, value] of Object.entries(data)) paste.setData(type, value)
     return paste
   }),
 })
 
-/** The typed texts and the pastes in their order. */
-export const partsOf = ({ text, pastes = [] }: HeldText): readonly (string | DataTransfer)[] =>
+/** The typed texts, the pastes and the keys in their order. */
+const allPartsOf = ({ text, pieces = [] }: HeldText): readonly (string | Piece)[] =>
   text.split(signs).flatMap((part, index) => {
     // Every second part is a sign.
-    const held = index % 2 ? pastes[part.codePointAt(0)! - firstSign] : part
+    const held = index % 2 ? pieces[part.codePointAt(0)! - firstSign] : part
     return held || []
   })
+
+/** Without the keys, for text that no editor takes over. */
+export const partsOf = (held: HeldText): readonly (string | DataTransfer)[] =>
+  allPartsOf(held).flatMap(part => (part instanceof Event ? [] : part))
 
 export const plainTextOfPaste = (paste: DataTransfer): string =>
   paste.getData("text/plain").replace(/\r\n?/g, "\n")
@@ -91,8 +103,9 @@ export const plainTextOfHeld = (held: HeldText): string =>
 
 /** Types and pastes the text in the editor, as its writer would have done there. */
 export const writeHeld = (view: EditorView, held: HeldText): void => {
-  for (const part of partsOf(held)) {
+  for (const part of allPartsOf(held)) {
     if (typeof part === "string") typeText(view, part)
+    else if (part instanceof Event) playKey(view, part)
     else pasteData(view, part)
   }
 }

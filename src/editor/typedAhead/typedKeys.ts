@@ -1,28 +1,33 @@
 /** Sends keys and pastes to the editor that were meant for it, but went elsewhere. */
 import type { EditorView } from "prosemirror-view"
+import { isInside } from "#shared/lib/overlays.ts"
+import { typeInField } from "#shared/lib/typeInField.ts"
 
-/** Runs the handlers of a key. False if none handles it. */
-export const pressKey = (view: EditorView, key: string, shiftKey = false): boolean => {
-  const event = new KeyboardEvent("keydown", { key, shiftKey })
+/** Runs the handlers of a key that was pressed elsewhere. False if none handles it. */
+export const playKey = (view: EditorView, pressed: KeyboardEventInit): boolean => {
+  const event = new KeyboardEvent("keydown", pressed)
   return view.someProp("handleKeyDown", handle => handle(view, event)) ?? false
 }
 
-const keys: Readonly<Record<string, string>> = { "\n": "Enter", "\t": "Tab" }
+export const pressKey = (view: EditorView, key: string, shiftKey = false): boolean =>
+  playKey(view, { key, shiftKey })
 
-/**
- * Types a text into the editor, with the effect of each key. "@" is only inserted, since the letters
- * behind it couldn't reach the field that it opens.
- */
+/** Types a text into the editor, with the effect of each key. */
 export const typeText = (view: EditorView, text: string): void => {
   for (const character of text) {
-    const isAtSign = character === "@"
-    if (!isAtSign && pressKey(view, keys[character] ?? character)) continue
-    const { from, to } = view.state.selection
-    const insert = () => view.state.tr.insertText(character, from, to).scrollIntoView()
-    const isHandled =
-      !isAtSign &&
-      view.someProp("handleTextInput", handle => handle(view, from, to, character, insert))
-    if (!isHandled) view.dispatch(insert())
+    const { activeElement } = document
+    // An "@" opens a list whose field takes the next letters.
+    if (isInside(activeElement, ["input", "textarea"])) typeInField(activeElement!, character)
+    else typeCharacter(view, character)
+  }
+}
+
+const typeCharacter = (view: EditorView, character: string): void => {
+  if (pressKey(view, character === "\n" ? "Enter" : character)) return
+  const { from, to } = view.state.selection
+  const insert = () => view.state.tr.insertText(character, from, to).scrollIntoView()
+  if (!view.someProp("handleTextInput", handle => handle(view, from, to, character, insert))) {
+    view.dispatch(insert())
   }
 }
 

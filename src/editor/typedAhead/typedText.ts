@@ -114,9 +114,9 @@ const writeInLines = (objectId: string, held: HeldText, note: AwaitedNote): bool
   const written = trees.get(key)!
   const beside = childrenOf(written, written.blocks.get(first)?.parentId ?? null)
   const last = beside[beside.indexOf(first) + blocks.length - (isEmpty ? 1 : 0)] ?? first
-  for (const { files } of held.pastes ?? []) {
+  for (const piece of partsOf(held)) {
     const target = { id: last, pane: "main", objectId, part, scope: null }
-    if (files.length) void importFiles(files, target)
+    if (typeof piece !== "string" && piece.files.length) void importFiles(piece.files, target)
   }
   const pane = editing?.id === first ? editing.pane : selection?.head === first && selection.pane
   if (pane) setEditing({ pane, id: last, caret: "end" })
@@ -210,7 +210,7 @@ export const writeTypedText = async (
   try {
     const objectId = note.id ? await note.id() : note.idNow()
     await read(objectId, note.part ?? "notes")
-    if (held.pastes) await pasteReader?.load().catch(error => console.error(error))
+    if (held.pieces) await pasteReader?.load().catch(error => console.error(error))
     await write(typed, () => objectId)
   } catch {
     if (unwritten.delete(typed)) keepElsewhere(typed)

@@ -5,6 +5,7 @@ import { resumeWriting } from "#model/store/outlineStore.ts"
 import { afterWord, makeHiddenField } from "#shared/lib/hiddenField.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
+import { typeInField } from "#shared/lib/typeInField.ts"
 
 interface AwaitedModule {
   /** Resolves when the module has loaded or has failed to load. */
@@ -27,10 +28,7 @@ interface HeldKeysProps {
 /** Presses Enter in a field, after the field has drawn its answer to the text that was just inserted. */
 const pressEnter = async (field: Element): Promise<void> => {
   await new Promise(resolve => setTimeout(resolve))
-  if (document.activeElement !== field) return
-  const key = { key: "Enter", code: "Enter", keyCode: 13, bubbles: true, cancelable: true }
-  const isFree = field.dispatchEvent(new KeyboardEvent("keydown", key))
-  if (isFree && field instanceof HTMLInputElement) field.form?.requestSubmit()
+  if (document.activeElement === field) typeInField(field, "\n")
 }
 
 /**
