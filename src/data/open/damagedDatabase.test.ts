@@ -7,7 +7,7 @@ import { createAccount, openClient } from "../../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../../harness/testServer.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 import { metaStatements, schemaStatements } from "../schema/schemaStatements.ts"
-import { insertFound, sortFoundRows } from "./damagedDatabase.ts"
+import { insertFound, readWithoutSentLines, sortFoundRows } from "./damagedDatabase.ts"
 
 let server: TestServer
 
@@ -75,5 +75,37 @@ test.each([
     expect(await database.getAll(sql)).toEqual(rows)
   }
   kill()
+  await page.close()
+})
+
+test("of a large file, only lines that the server lacks are kept, also without their queue", async () => {
+  const page = await openClient(server, await createAccount(server, "Large"))
+  const { syncDatabase, currentSpaceId, homeObjectId } = page.data
+  const write = (text: string) =>
+    syncDatabase.execute(
+      `INSERT INTO blocks (id, space_id, object_id, sort_key, part, kind, content, version)
+      VALUES (?, ?, ?, 'b', 'notes', 'text', ?, 0)`,
+      [crypto.randomUUID(), currentSpaceId(), homeObjectId(), JSON.stringify([{ text }])],
+    )
+  for (const text of ["Sent", "Sent and changed"]) await write(text)
+  const sent = "SELECT count(*) AS n FROM blocks WHERE content LIKE '%Sent%' AND version > 0"
+  await waitUntil(async () => (await syncDatabase.get<{ n: number }>(sent)).n === 2, "the lines")
+  page.goOffline()
+  await syncDatabase.execute(
+    "UPDATE blocks SET content = replace(content, 'changed', 'changed here') WHERE sort_key = 'b'",
+  )
+  await write("Not sent")
+  await syncDatabase.execute("PRAGMA wal_checkpoint(TRUNCATE)")
+  const file = new Blob([new Uint8Array(await readFile(page.databaseFile))])
+  const { rows, areCurrent } = await readWithoutSentLines(file)
+  const found = sortFoundRows({ rows: rows.filter(row => !isQueued(row)), areCurrent })
+  const textsOf = (changes: readonly { type: string; data: { content?: unknown } }[]) =>
+    changes
+      .filter(({ type }) => type === "blocks")
+      .map(({ data }) => String(data.content))
+      .sort()
+  const lacking = ['[{"text":"Not sent"}]', '[{"text":"Sent and changed here"}]']
+  expect(textsOf(found.rows)).toEqual(lacking)
+  expect(textsOf(found.queue.map(([, , change]) => JSON.parse(change)))).toEqual(lacking)
   await page.close()
 })

@@ -182,22 +182,55 @@ export const latestNotes = ({ rows }: FoundNotes): string[] => {
 const pageSizes = [4096, 32768]
 
 /** The rows of a larger file may not fit into the memory of the page. */
-const largestWhole = 2 ** 29
+const largestWhole = 2 ** 28
 
-/** The numbers of values in the tables with changes that the server lacks. See `sortByTable`. */
-const changeValues: ReadonlySet<number> = new Set([2, 3, 6])
+const isReceivedLine = ([, ...values]: FoundRow) => values.length === 7 && values[2] === "blocks"
 
 /**
- * Null when the device has no earlier database, or nobody knows whose it was. From a large one only the
- * changes are read which the server doesn't have.
+ * The id of the line that the row contains, from the device's own table or as the server has sent it. Rows of
+ * a few small tables are taken for lines as well.
+ */
+const lineIdOf = (row: FoundRow): string | null => {
+  const id = isReceivedLine(row) ? row[4] : row.length > 8 && row[1]
+  return typeof id === "string" ? id : null
+}
+
+const textsOf = (row: FoundRow): string => {
+  const values = isReceivedLine(row)
+    ? Object.values(parseJsonText(String(row[6])) ?? {})
+    : row.slice(2)
+  return values
+    .filter(value => typeof value === "string")
+    .sort()
+    .join()
+}
+
+/** Leaves out the lines that are on the device as the server has sent them, as soon as both are read. */
+export const readWithoutSentLines = async (file: Blob): Promise<FoundRows> => {
+  const lines = new Map<string, readonly FoundRow[]>()
+  const { rows, areCurrent } = await readDamagedRows(file, pageSizes, row => {
+    const id = lineIdOf(row)
+    if (id === null) return true
+    const others = lines.get(id) ?? []
+    if (others.some(other => textsOf(other) === textsOf(row))) lines.delete(id)
+    else lines.set(id, [...others, row])
+    return false
+  })
+  return { rows: [...rows, ...[...lines.values()].flat()], areCurrent }
+}
+
+/**
+ * Null when the device has no earlier database, or nobody knows whose it was. The server sends the texts
+ * that are left out of a large one.
  */
 export const readDamagedDatabase = async (): Promise<(FoundNotes & { owner: string }) | null> => {
   for (const name of earlierFileNames) {
     try {
       const file = await readDatabaseFile(name)
       if (!file?.size) continue
-      const isWanted = (values: number) => file.size <= largestWhole || changeValues.has(values)
-      const found = sortFoundRows(await readDamagedRows(file, pageSizes, isWanted))
+      const isLarge = file.size > largestWhole
+      const rows = await (isLarge ? readWithoutSentLines(file) : readDamagedRows(file, pageSizes))
+      const found = sortFoundRows(rows)
       const owner = found.owner ?? readDbOwner()?.id
       if (owner) return { ...found, owner }
     } catch (error) {

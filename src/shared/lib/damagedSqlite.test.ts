@@ -21,7 +21,11 @@ const makeFile = (pageSize: number): Buffer => {
 }
 
 const readLines = async (file: Buffer) => {
-  const { rows } = await readDamagedRows(new Blob([new Uint8Array(file)]), pageSizes, n => n === 3)
+  const { rows } = await readDamagedRows(
+    new Blob([new Uint8Array(file)]),
+    pageSizes,
+    row => row.length === 4,
+  )
   return rows.toSorted(([a], [b]) => a - b)
 }
 

@@ -43,26 +43,17 @@ const readValue = (view: DataView, at: number, kind: number): string | number | 
   return value
 }
 
-/** The kinds of a row's values stand before the values themselves. */
-const readKinds = (page: DataView, start: number): number[] => {
-  const kinds = []
-  let [size, at] = readNumber(page, start)
-  for (size += start; at < size; ) {
-    const [kind, next] = readNumber(page, at)
-    kinds.push(kind)
-    at = next
-  }
-  return kinds
-}
-
-/** `row` is the content of a row without its number. */
-const readValues = (row: DataView, kinds: readonly number[]): (string | number | null)[] => {
-  let [at] = readNumber(row, 0)
-  return kinds.map(kind => {
-    const value = readValue(row, at, kind)
+/** `row` is the content of a row without its number. The kinds of its values stand before these. */
+const readValues = (row: DataView): (string | number | null)[] => {
+  const values = []
+  let [at, kindAt] = readNumber(row, 0)
+  for (const end = at; kindAt < end; ) {
+    const [kind, next] = readNumber(row, kindAt)
+    values.push(readValue(row, at, kind))
     at += lengthOf(kind)
-    return value
-  })
+    kindAt = next
+  }
+  return values
 }
 
 /** Reads a page by its number, of which the first is 1. The pages after it may be read `ahead`. */
@@ -143,7 +134,7 @@ const readRows = async (
   file: Blob,
   pageSize: number,
   isHeadWhole: boolean,
-  isWanted: (values: number) => boolean,
+  isWanted: (row: FoundRow) => boolean,
 ): Promise<FoundRows> => {
   const rows: FoundRow[] = []
   const readPage = openPages(file, pageSize)
@@ -157,13 +148,13 @@ const readRows = async (
       try {
         const [length, idAt] = readNumber(page, page.getUint16(head + 8 + 2 * index))
         const [id, at] = readNumber(page, idAt)
-        const kinds = readKinds(page, at)
-        if (!isWanted(kinds.length) || length > file.size) continue
+        if (length > file.size) continue
         const isLong = length > pageSize - 35
-        const row = isLong
+        const content = isLong
           ? await readLongRow(readPage, page, at, length)
           : new DataView(page.buffer, page.byteOffset + at, length)
-        rows.push([id, ...readValues(row, kinds)])
+        const row: FoundRow = [id, ...readValues(content)]
+        if (isWanted(row)) rows.push(row)
       } catch {
         // This row is damaged.
       }
@@ -173,14 +164,13 @@ const readRows = async (
 }
 
 /**
- * All rows of all tables that can still be read, if they have a wanted number of values. The caller has to
- * see from these which table each belongs to. `pageSizes` are tried when the file doesn't tell its own any
- * more.
+ * All wanted rows of all tables that can still be read. The caller has to see from the values which table
+ * each belongs to. `pageSizes` are tried when the file doesn't tell its own any more.
  */
 export const readDamagedRows = async (
   file: Blob,
   pageSizes: readonly number[],
-  isWanted: (values: number) => boolean = () => true,
+  isWanted: (row: FoundRow) => boolean = () => true,
 ): Promise<FoundRows> => {
   const head = new DataView(await file.slice(0, headLength).arrayBuffer())
   const isHeadWhole = text.decode(new Uint8Array(head.buffer, 0, magic.length)) === magic
