@@ -222,6 +222,27 @@ test("a page whose first styles are blocked for good loads again only once, and 
   await page.close()
 })
 
+test("a page whose scripts stay blocked ends its tries, and begins anew when the user asks for it", async () => {
+  const { device } = await showBehindProxy([{ title: "Journey" }])
+  const page = await device.newPage()
+  await page.goto("/favicon.svg")
+  // As if the page had loaded twice by itself.
+  await page.evaluate(() => sessionStorage.setItem("plenk-os:load-tries", "2"))
+  await page.route("**/assets/application-*.js", route => route.abort())
+  await page.goto("/app/?debug#/journal")
+  await page.waitForEvent("load")
+  const notice = page.getByRole("alert")
+  await notice.waitFor()
+  await shoot(page, "blocked")
+  const isLoading = () => page.waitForRequest(request => request.isNavigationRequest())
+  await Promise.all([isLoading(), notice.getByRole("button", { name: "Reload" }).click()])
+  // This time the page loads again by itself.
+  await isLoading()
+  await page.unrouteAll()
+  await page.locator(outline).waitFor()
+  await page.close()
+})
+
 test.each([
   ["a private window", true, "file_systems,indexeddb,cache_storage"],
   ["a normal window", false, "file_systems,indexeddb,cache_storage"],

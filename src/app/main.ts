@@ -8,7 +8,6 @@ import { setDatabaseFactory, syncDatabase } from "#data/sync/syncDatabase.ts"
 import { openWebDatabase } from "#data/sync/webDatabase.ts"
 import { isChunkLoadError } from "#shared/lib/missingModule.ts"
 import { loadChosenTexts } from "./startup/languageChoice.ts"
-import { loadAgain } from "./startup/loadAgain.ts"
 import { isSignInPage, signedIn } from "./startup/signInPage.ts"
 import type { GateResult } from "./startup/taskRunner.ts"
 
@@ -61,5 +60,5 @@ const start = async (): Promise<void> => {
 
 void start().catch(error => {
   if (!isChunkLoadError(error)) throw error
-  return loadAgain()
+  return (globalThis as unknown as { morviLoadAgain(): Promise<void> }).morviLoadAgain()
 })

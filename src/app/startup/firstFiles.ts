@@ -1,16 +1,15 @@
 /** This script is in the page itself, since it watches whether the application's own files arrive. */
-import { loadAgain } from "./loadAgain.ts"
+import { loadAgain, tries } from "./loadAgain.ts"
 
-const isReloaded = performance
-  .getEntriesByType("navigation")
-  .some(entry => "type" in entry && entry.type === "reload")
+/** For scripts that the application asks for later, while it starts. */
+Object.assign(globalThis, { morviLoadAgain: loadAgain })
 
 /**
  * The page's own scripts and styles. Browser extensions add others, which may fail each time. They can also
  * block a style sheet for good: the page then stays after one reload, since one can write without styles.
  */
 const isNeeded = (target: EventTarget | null): boolean => {
-  const isStyle = target instanceof HTMLLinkElement && target.rel === "stylesheet" && !isReloaded
+  const isStyle = target instanceof HTMLLinkElement && target.rel === "stylesheet" && !tries
   const address = target instanceof HTMLScriptElement ? target.src : isStyle ? target.href : ""
   return address.startsWith(location.origin)
 }

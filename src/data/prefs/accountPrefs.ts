@@ -1,3 +1,4 @@
+import { languageKey } from "#model/i18n/languages.ts"
 import { themeKeys } from "#shared/lib/theme/themes.ts"
 import { storedText } from "./localValues.ts"
 import { definePref, type PrefCodec, type PrefDefinition } from "./preference.ts"
@@ -18,7 +19,7 @@ const places = {
   contrast: { key: themeKeys.contrast, followRemote: true },
   matrixRain: { key: "plenk-os:matrix-rain", followRemote: true },
   matrixIntro: { key: "plenk-os:matrix-intro", followRemote: true },
-  language: { key: "plenk-os:language", followRemote: true },
+  language: { key: languageKey, followRemote: true },
   timeZone: { key: "plenk-os:time-zone", followRemote: true },
   deviceTimeZone: { key: "plenk-os:device-time-zone", followRemote: false },
   editor: { key: "plenk-os:editor", followRemote: true },

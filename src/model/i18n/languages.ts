@@ -7,6 +7,9 @@ export const supportedLanguages: readonly { readonly code: Language; readonly na
   { code: "en", name: "English" },
 ]
 
+/** The key in local storage of the language that the user has chosen. */
+export const languageKey = "plenk-os:language"
+
 export const defaultLanguage: Language = "zh-CN"
 
 const isLanguage = (code: unknown): code is Language =>

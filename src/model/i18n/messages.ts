@@ -12,6 +12,7 @@ import { healthCheckTexts } from "./texts/healthCheck.ts"
 import { historyTexts } from "./texts/history.ts"
 import { importsTexts } from "./texts/imports.ts"
 import { journalTexts } from "./texts/journal.ts"
+import { loadableTexts } from "./texts/loadable.ts"
 import { mediaTexts } from "./texts/media.ts"
 import { mergeTexts } from "./texts/merge.ts"
 import { objectsTexts } from "./texts/objects.ts"
@@ -41,6 +42,7 @@ export const messages = {
   ...historyTexts,
   ...importsTexts,
   ...journalTexts,
+  ...loadableTexts,
   ...mediaTexts,
   ...mergeTexts,
   ...objectTypesTexts,

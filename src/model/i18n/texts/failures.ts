@@ -301,18 +301,6 @@ export const failuresTexts = {
     "Your edits could not be saved yet, so the page was not reloaded. Please try again.",
   ],
 
-  "loadable.moduleUpdated": [
-    "应用已更新，重新加载后就能打开这里",
-    "應用程式已更新，重新載入後就能開啟這裡",
-    "The app has been updated. Reload the page to open this.",
-  ],
-  "loadable.offline": [
-    "连不上服务器，而这个功能还没有下载到这台设备。请稍后再试",
-    "連不上伺服器，而這個功能還沒有下載到這台裝置。請稍後再試",
-    "The server can’t be reached, and this part of the app isn’t on this device yet. Try again in a moment.",
-  ],
-  "loadable.reload": ["重新加载", "重新載入", "Reload"],
-
   "shellCreate.notSaved": [
     "笔记没能存到这台设备上，请再试一次",
     "筆記沒能存到這部裝置上，請再試一次",
