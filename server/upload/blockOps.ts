@@ -106,11 +106,11 @@ const isOwnText = ({ store, clientId, returns }: Upload, op: RowOp, row: Row): b
   // Whoever only ticked a task counts as its writer, too, though another device has written the text.
   (op.baseVersion < 0 || !isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
 
-/** In characters of both texts. Joining longer ones would hold up others. */
+/** In characters of all versions of a text. Joining longer ones would hold up others. */
 const mostJoined = 100_000
 
-const canJoin = (now: Values, next: Values): boolean =>
-  "content" in next && String(now.content).length + String(next.content).length < mostJoined
+const canJoin = (versions: readonly Values[]): boolean =>
+  versions.reduce((sum, { content }) => sum + String(content).length, 0) < mostJoined
 
 const patch = (upload: Upload, op: RowOp): Outcome => {
   const { rows, store, clientId } = upload
@@ -133,7 +133,8 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
   requireKnown(upload, { ...op, before: known }, row)
 
   const isFromAside = valuesFromAside(store, { rowId: op.id, clientId })
-  const isOwn = !isGone && canJoin(row, values) && isOwnText(upload, op, row)
+  const isOwn =
+    !isGone && "content" in values && canJoin([known, row, values]) && isOwnText(upload, op, row)
   let isEdited: boolean | undefined
   const isEditedElsewhere = () =>
     (isEdited ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))

@@ -466,6 +466,15 @@ test("what two pages of one device write in one line stays there, whatever they 
   expect(conflictsOf(server.store, "note")).toEqual([])
 })
 
+test("a line whose last text was refused is written on as its device has it, and can be deleted", () => {
+  const tooLong = "long ".repeat(longestValue / 5)
+  a.type("one", "one two").type("two", "two too").sync()
+  a.type("one", tooLong).type("two", tooLong).commit().type("one", "new").remove("blocks", "two")
+  const refused = { status: "rejected", reason: "too_large" }
+  expect(outcomesOf(a.upload())).toEqual([refused, refused, applied, applied])
+  expect(read("blocks", "one")).toMatchObject({ content: textContent("new") })
+})
+
 test("who writes on in a property that was set aside leaves what the other page wrote", () => {
   const setDue = (seq: number, version: number, old: string, due: string) => {
     const [before, next] = [old, due].map(value => JSON.stringify({ tags: ["t1"], due: value }))
