@@ -15,6 +15,7 @@ import {
 import { dayMs } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { type FoundRow, type FoundRows, readDamagedRows } from "#shared/lib/damagedSqlite.ts"
+import { hashText } from "#shared/lib/hashText.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -205,18 +206,22 @@ const textsOf = (row: FoundRow): string => {
     .join()
 }
 
-/** Leaves out the lines that are on the device as the server has sent them, as soon as both are read. */
+/** Leaves out the lines that are on the device as the server has sent them. */
 export const readWithoutSentLines = async (file: Blob): Promise<FoundRows> => {
-  const lines = new Map<string, readonly FoundRow[]>()
-  const { rows, areCurrent } = await readDamagedRows(file, pageSizes, row => {
+  const lines = new Map<string, { readonly hash: number; readonly pages: readonly number[] }>()
+  const others = await readDamagedRows(file, pageSizes, (row, page) => {
     const id = lineIdOf(row)
     if (id === null) return true
-    const others = lines.get(id) ?? []
-    if (others.some(other => textsOf(other) === textsOf(row))) lines.delete(id)
-    else lines.set(id, [...others, row])
+    const hash = hashText(textsOf(row))
+    const known = lines.get(id)
+    if (known?.hash === hash) lines.delete(id)
+    else lines.set(id, { hash, pages: [...(known?.pages ?? []), page] })
     return false
   })
-  return { rows: [...rows, ...[...lines.values()].flat()], areCurrent }
+  const pages = new Set([...lines.values()].flatMap(line => line.pages))
+  const isDiffering = (row: FoundRow) => lines.has(lineIdOf(row) ?? "")
+  const { rows } = await readDamagedRows(file, pageSizes, isDiffering, pages)
+  return { rows: [...others.rows, ...rows], areCurrent: others.areCurrent }
 }
 
 /**

@@ -127,6 +127,9 @@ export interface FoundRows {
   readonly areCurrent: boolean
 }
 
+/** `page` is the number of the page in which the row begins. */
+type IsWanted = (row: FoundRow, page: number) => boolean
+
 /** How much of a file is read at once. */
 const partLength = 2 ** 25
 
@@ -134,13 +137,15 @@ const readRows = async (
   file: Blob,
   pageSize: number,
   isHeadWhole: boolean,
-  isWanted: (row: FoundRow) => boolean,
+  isWanted: IsWanted,
+  pages?: ReadonlySet<number>,
 ): Promise<FoundRows> => {
   const rows: FoundRow[] = []
   const readPage = openPages(file, pageSize)
   const unused = isHeadWhole ? await readUnusedPages(readPage) : null
   for (let number = 1; number * pageSize <= file.size; number++) {
-    const page = await readPage(number, partLength / pageSize)
+    if (pages && !pages.has(number)) continue
+    const page = await readPage(number, pages ? 1 : partLength / pageSize)
     const head = number === 1 ? headLength : 0
     if (page.getUint8(head) !== rowPage || unused?.has(number)) continue
     const count = Math.min(page.getUint16(head + 3), pageSize / 4)
@@ -154,7 +159,7 @@ const readRows = async (
           ? await readLongRow(readPage, page, at, length)
           : new DataView(page.buffer, page.byteOffset + at, length)
         const row: FoundRow = [id, ...readValues(content)]
-        if (isWanted(row)) rows.push(row)
+        if (isWanted(row, number)) rows.push(row)
       } catch {
         // This row is damaged.
       }
@@ -165,12 +170,14 @@ const readRows = async (
 
 /**
  * All wanted rows of all tables that can still be read. The caller has to see from the values which table
- * each belongs to. `pageSizes` are tried when the file doesn't tell its own any more.
+ * each belongs to. `pageSizes` are tried when the file doesn't tell its own any more. With `pages`, only
+ * these are read.
  */
 export const readDamagedRows = async (
   file: Blob,
   pageSizes: readonly number[],
-  isWanted: (row: FoundRow) => boolean = () => true,
+  isWanted: IsWanted = () => true,
+  pages?: ReadonlySet<number>,
 ): Promise<FoundRows> => {
   const head = new DataView(await file.slice(0, headLength).arrayBuffer())
   const isHeadWhole = text.decode(new Uint8Array(head.buffer, 0, magic.length)) === magic
@@ -179,7 +186,7 @@ export const readDamagedRows = async (
   const sizes = ownSize ? [ownSize === 1 ? 65536 : ownSize] : pageSizes
   let best: FoundRows = { rows: [], areCurrent: false }
   for (const size of sizes) {
-    const found = await readRows(file, size, isHeadWhole, isWanted)
+    const found = await readRows(file, size, isHeadWhole, isWanted, pages)
     if (found.rows.length > best.rows.length) best = found
   }
   return best
