@@ -183,6 +183,16 @@ test("keys for formats and links that are pressed before a new note has its line
   await page.locator(`${outline} [data-wiki-link]`).getByText("Ann").waitFor()
 })
 
+test("Enter writes in the note that the search has opened, even before its text is drawn", async () => {
+  const { device, page } = await showNotes([{ title: "Ann" }, { title: "Garden", lines: ["Soil"] }])
+  const devtools = await device.newCDPSession(page)
+  await page.keyboard.press("Control+k")
+  await page.keyboard.type("Garden")
+  await page.getByRole("dialog").getByRole("option", { name: "Garden" }).first().waitFor()
+  await Promise.all(["Enter", "Enter", ..." and sun"].flatMap(key => press(devtools, key)))
+  await page.locator(outline).getByText("Soil and sun").waitFor()
+})
+
 /** A heading, a list in a list, bold words and a link, and 3,000 words behind them. */
 const article = `<h2>Delta</h2><p>Read <a href="https://e.com/a">this</a> <b>twice</b></p>
   <ul><li>Banks<ul><li>North</li></ul></li></ul>${"<p>Salt and silt in the water</p>".repeat(500)}`

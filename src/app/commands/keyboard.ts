@@ -10,11 +10,12 @@ import {
   singleKeyShortcutId,
 } from "#core/navigation/keys/shortcutKeys.ts"
 import { getFindHost } from "#core/navigation/notes/findHost.ts"
-import { getRouter } from "#core/navigation/routes/router.ts"
-import { isTextPath } from "#core/navigation/routes/routes.ts"
+import { getRouter, isNoteOnItsWay } from "#core/navigation/routes/router.ts"
+import { isTextPath, objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { focusedSide, sideOfElement } from "#core/navigation/tabs/focusSide.ts"
 import { currentHand, tellHand } from "#model/store/hand.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { expectPressedNote } from "#objects/page/todaysPage.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { findStore, stepFind } from "#outline/find/findState.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
@@ -145,8 +146,13 @@ const startWriting: Step = event => {
   const { key, ctrlKey, metaKey, altKey, shiftKey, repeat } = event
   const isPlain = !ctrlKey && !metaKey && !altKey && !shiftKey && !repeat
   if (key !== "Enter" || !isPlain || event.target !== document.body) return false
-  const pane = drawnPane(event)
-  return pane !== null && enterOutline(pane)
+  const { state } = getRouter()
+  const pane = isNoteOnItsWay(state) ? null : drawnPane(event)
+  if (pane !== null) return enterOutline(pane)
+  // The text of the note may not be drawn yet.
+  const isNote = objectIdOfPath(state.location.pathname) !== null
+  if (isNote) expectPressedNote("first")
+  return isNote
 }
 
 // The order of all steps

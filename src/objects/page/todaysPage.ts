@@ -180,9 +180,9 @@ const dayNoteAt = async (day: string): Promise<string> => {
 
 /**
  * For a user who pressed the page of a note or day before it was loaded: further keys are written
- * at the end of its text.
+ * at the end of its text, or in its first line.
  */
-export const expectPressedNote = (): void => {
+export const expectPressedNote = (line: "end" | "first" = "end"): void => {
   const { hash } = location
   const { pathname } = readAddress(hash)
   const objectId = objectIdOfPath(pathname)
@@ -197,7 +197,7 @@ export const expectPressedNote = (): void => {
         keep: text => storeFirstWords({ text }),
       }
     : noteOfDay(day!, day === today ? noteOfToday(today) : dayNoteAt(day!), hash)
-  const to = { pane: "main", line: "end" } as const
+  const to = { pane: "main", line } as const
   const page = isTodaysAddress(hash) ? todaysPage : day
   expectCaret(document.body, note, { label: translate("blockMenu.text"), to, page })
 }
