@@ -32,6 +32,8 @@ const typeCharacter = (view: EditorView, character: string): void => {
 }
 
 export const pasteData = (view: EditorView, clipboardData: DataTransfer): void => {
-  const event = new ClipboardEvent("paste", { clipboardData, cancelable: true })
+  const event = new ClipboardEvent("paste", { cancelable: true })
+  // Firefox ignores clipboard data that is given to the constructor.
+  Object.defineProperty(event, "clipboardData", { value: clipboardData })
   view.someProp("handleDOMEvents", handlers => handlers.paste?.(view, event))
 }
