@@ -11,7 +11,13 @@ const file: BlockSpec = {
   props: { assetId: "0".repeat(64), name: "‹a.1›.txt", mime: "text/plain", bytes: 1 },
 }
 
-test.each<{ what: string; go?: (phone: TestClient, list: string) => unknown }>([
+interface Case {
+  readonly what: string
+  readonly isNoteDeleted?: true
+  readonly go?: (phone: TestClient, list: string) => unknown
+}
+
+test.each<Case>([
   { what: "a fault, when nobody has touched its line" },
   {
     what: "no fault, when somebody has merged its note since",
@@ -25,17 +31,27 @@ test.each<{ what: string; go?: (phone: TestClient, list: string) => unknown }>([
     what: "no fault, when somebody has written under its file since",
     go: (phone, list) => write(phone, list, topBlocks(phone, list)[1]!, "paid"),
   },
+  {
+    what: "no fault, when somebody has renamed the note since, which had been deleted for good",
+    isNoteDeleted: true,
+    go: ({ data }, list) => data.updateObjectFields(list, { title: "Receipts" }),
+  },
 ])(
   "a deleted word that is there again after a restore is $what",
-  async ({ go }) => {
+  async ({ isNoteDeleted, go }) => {
     const { laptop, phone } = await openBoth()
     const list = await createNote(laptop, "List", line("milk"), file)
     await openOn([laptop, phone], list)
     for (const client of [laptop, phone]) await hasAllBack(client)
     const restore = await server.backUp()
     phone.goOffline()
-    const ids = [topBlocks(laptop, list)[1]!]
-    laptop.data.dispatch({ type: "delete", ids }, undefined, { objectId: list })
+    if (isNoteDeleted) {
+      await laptop.data.trashObject(list)
+      await laptop.data.deleteForever([list])
+    } else {
+      const ids = [topBlocks(laptop, list)[1]!]
+      laptop.data.dispatch({ type: "delete", ids }, undefined, { objectId: list })
+    }
     await hasAllBack(laptop)
     laptop.goOffline()
 

@@ -159,15 +159,17 @@ export const returnedWords = (
   restoredAt: number,
 ): Places => {
   const now = countWords(textIn(db, shown))
-  // A user who writes in a returned line, or moves it, keeps all its words, also those that the
-  // upload lacks.
+  // A user who writes in a returned line, or moves it, keeps all its words, also those that the upload lacks.
+  // Likewise with a returned note, whose lines come back when somebody renames it or gives it a date.
   const kept = db
-    .prepare<[number], string>(
-      `SELECT content || ifnull(props, '') FROM blocks JOIN row_writers ON row_id = id
-      WHERE deleted_at IS NULL AND row_writers.version > ?`,
+    .prepare<[number, number], string>(
+      `SELECT content || ifnull(props, '') FROM blocks JOIN row_writers ON row_id IN (id, object_id)
+      WHERE deleted_at IS NULL AND row_writers.version > ?
+      UNION ALL SELECT title || properties FROM objects JOIN row_writers ON row_id = id
+      WHERE purged_at IS NULL AND row_writers.version > ?`,
     )
     .pluck()
-    .all(restoredAt)
+    .all(restoredAt, restoredAt)
     .join("\n")
   const hasReturned = ([word, count]: readonly [string, number]) =>
     (now.get(word) ?? 0) > count && !writtenSince.has(word) && !kept.includes(word)

@@ -56,7 +56,7 @@ interface Life {
 }
 
 /** Only the first and last events are shown, since a word may have hundreds. */
-const eventsShown = 80
+const eventsShown = 400
 
 export const createWordLives = (): WordLives => {
   const start = Date.now()
