@@ -35,7 +35,7 @@ const showNotice = (): void => {
     "h-8 rounded-md bg-primary px-3 font-medium text-primary-foreground pointer-coarse:h-11"
   button.textContent = loadableTexts["loadable.reload"][column]!
   button.addEventListener("click", () => location.reload())
-  notice.append(loadableTexts["loadable.moduleUpdated"][column]!, button)
+  notice.append(loadableTexts["loadable.incomplete"][column]!, button)
   // The page may have no body yet.
   document.documentElement.append(notice)
 }

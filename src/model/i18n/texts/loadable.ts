@@ -12,5 +12,10 @@ export const loadableTexts = {
     "連不上伺服器，而這個功能還沒有下載到這台裝置。請稍後再試",
     "The server can’t be reached, and this part of the app isn’t on this device yet. Try again in a moment.",
   ],
+  "loadable.incomplete": [
+    "应用没有加载完整，重新加载后再试一次",
+    "應用程式沒有載入完整，請重新載入再試一次",
+    "The app didn’t load completely. Reload the page to try again.",
+  ],
   "loadable.reload": ["重新加载", "重新載入", "Reload"],
 } as const satisfies TextTable
