@@ -114,9 +114,16 @@ for (const name of names) {
         await seeText(page, `Offline in ${user}`)
         network.restore()
         const written = server
-          .store!.db.prepare("SELECT 1 FROM blocks WHERE content LIKE ?")
+          .store!.db.prepare("SELECT count(*) FROM blocks WHERE content LIKE ?")
           .pluck()
         await until(() => written.get(`%Offline in ${user}%`)).toBe(1)
+
+        // A paste that is quicker than the new note goes into it, too.
+        await write(page, "Escape", "Control+c")
+        await page.click("[data-slot=sidebar] button")
+        await see(page, "[role=dialog] input")
+        await write(page, "Trip", "Enter", "Control+v")
+        await until(() => written.get(`%Offline in ${user}%`)).toBe(2)
       } finally {
         await close()
         network.close()
