@@ -1,17 +1,12 @@
 /** Whether a note for the same day or period exists already, here or on another device. */
 
 import { objectFromRow } from "#exchange/rowMappers.ts"
-import { type Block, objectParts, treeKey } from "#model/blocks/block.ts"
-import { sameSpecs } from "#model/blocks/blockSpecs.ts"
-import { childrenOf, saysSomething } from "#model/blocks/treeReading.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { moveToOtherTree } from "#model/ops/outlineMoves.ts"
-import { dropHistory, outlineStore, upsertObject } from "#model/store/outlineStore.ts"
+import { outlineStore, upsertObject } from "#model/store/outlineStore.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { normalizeTitle } from "#model/titles/titleKeys.ts"
 import { dataStore } from "../store/dataStore.ts"
-import { liveObjectsOf } from "./findObjects.ts"
 import { initialTemplate, isUntouchedPlaceholder, seedInitialBody } from "./seedBody.ts"
 
 let spaceId = ""
@@ -81,43 +76,4 @@ export const checkDatedDuplicate = async (record: ObjectRecord): Promise<void> =
   const isEmpty = !outlineStore.getState().trees.has(id) || isUntouchedPlaceholder(id) !== null
   if (rows.length || !isEmpty) return
   outlineStore.setState(({ redirects }) => ({ redirects: redirects.set(id, otherId) }))
-}
-
-/**
- * Called for the note of a day or period that has come back from the trash. It takes in what was written in
- * the note that had taken its place. The server does so too, but only once it is reached, and until then the
- * user would miss one of both texts.
- */
-export const takeInReplacement = ({
-  id: noteId,
-  objectClassId,
-  properties,
-  createdAt,
-}: ObjectRecord): void => {
-  const key = datedKeys.get(objectClassId)
-  if (!key) return
-  const { redirects, trees } = outlineStore.getState()
-  const replacement = liveObjectsOf(objectClassId).find(
-    other =>
-      other.createdAt > createdAt &&
-      other.properties[key] === properties[key] &&
-      !redirects.has(other.id),
-  )
-  if (!replacement || !trees.has(replacement.id)) return
-  const joined = new Map(trees)
-  for (const part of objectParts) {
-    const [from, to] = [treeKey(replacement.id, part), treeKey(noteId, part)]
-    const [added, present] = [trees.get(from), trees.get(to)]
-    const known = [...(present?.blocks.values() ?? [])]
-    // Both may have begun with the same template.
-    const isNew = (block: Block) =>
-      saysSomething(block) && !known.some(line => sameSpecs([line], [block]))
-    if (!added || ![...added.blocks.values()].some(isNew)) continue
-    const top = childrenOf(added, null)
-    const move = present && moveToOtherTree(added, present, top, Date.now(), null)
-    if (!move) return
-    joined.set(from, move.source.tree).set(to, move.target.tree)
-  }
-  outlineStore.setState({ trees: joined, redirects: redirects.set(replacement.id, noteId) })
-  dropHistory([replacement.id])
 }

@@ -1,18 +1,23 @@
 /** The one note of each day and of each week, month, quarter and year. */
 
 import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
+import { type Block, objectParts, treeKey } from "#model/blocks/block.ts"
+import { sameSpecs } from "#model/blocks/blockSpecs.ts"
+import { childrenOf, saysSomething } from "#model/blocks/treeReading.ts"
 import type { PeriodKey } from "#model/dates/dayMath.ts"
 import { todayString } from "#model/dates/timeZone.ts"
-import { classIds } from "#model/objects/builtinClasses.ts"
+import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"
 import { periodGranularityProperty } from "#model/objects/builtinProperties.ts"
 import {
   chooseDatedNote,
   type ObjectProperties,
   type ObjectRecord,
 } from "#model/objects/objectRecord.ts"
+import { moveToOtherTree } from "#model/ops/outlineMoves.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
+import { dropHistory, outlineStore } from "#model/store/outlineStore.ts"
+import { loadBody } from "../bodies/bodyLoading.ts"
 import { deletedHere } from "../saving/creations.ts"
 import { dataStore } from "../store/dataStore.ts"
 import { createInBackground, persistNewObject } from "./createObject.ts"
@@ -172,3 +177,50 @@ export const ensurePeriodNote = (period: PeriodKey): Promise<string> =>
 
 export const periodNoteIdNow = (period: PeriodKey): string =>
   findPeriodNote(period.key)?.id ?? createInBackground(newPeriodNote(period))
+
+// Back from the trash
+
+/**
+ * Called for the note of a day or period that has come back from the trash. It takes in what was written in
+ * the note that had taken its place. The server does so too, but only once it is reached, and until then the
+ * user would miss one of both texts.
+ */
+export const takeInReplacement = async ({
+  id: noteId,
+  objectClassId,
+  properties,
+  createdAt,
+}: ObjectRecord): Promise<void> => {
+  const key = datedKeys.get(objectClassId)
+  if (!key) return
+  const findReplacement = () =>
+    liveObjectsOf(objectClassId).find(
+      other =>
+        other.createdAt > createdAt &&
+        other.properties[key] === properties[key] &&
+        !outlineStore.getState().redirects.has(other.id),
+    )
+  const isLoaded = (id: string) => outlineStore.getState().trees.has(id)
+  for (const id of [noteId, findReplacement()?.id]) {
+    if (id && !isLoaded(id)) await loadBody(id, "line")
+  }
+  const replacement = findReplacement()
+  if (!replacement || !isLoaded(replacement.id) || !isLoaded(noteId)) return
+  const { redirects, trees } = outlineStore.getState()
+  const joined = new Map(trees)
+  for (const part of objectParts) {
+    const [from, to] = [treeKey(replacement.id, part), treeKey(noteId, part)]
+    const [added, present] = [trees.get(from), trees.get(to)]
+    const known = [...(present?.blocks.values() ?? [])]
+    // Both may have begun with the same template.
+    const isNew = (block: Block) =>
+      saysSomething(block) && !known.some(line => sameSpecs([line], [block]))
+    if (!added || ![...added.blocks.values()].some(isNew)) continue
+    const top = childrenOf(added, null)
+    const move = present && moveToOtherTree(added, present, top, Date.now(), null)
+    if (!move) return
+    joined.set(from, move.source.tree).set(to, move.target.tree)
+  }
+  outlineStore.setState({ trees: joined, redirects: redirects.set(replacement.id, noteId) })
+  dropHistory([replacement.id])
+}

@@ -6,7 +6,7 @@ import type { TestClient } from "../../../harness/testClient.ts"
 import { testDevices } from "../../../harness/testDevices.ts"
 import { waitUntil } from "../../../harness/waitUntil.ts"
 
-const { openDevice } = testDevices()
+const { openDevice, reopen } = testDevices()
 
 const create = async ({ data }: TestClient, title: string, classId: string = classIds.concept) => {
   const object = data.newObjectRecord(title, classId)
@@ -127,28 +127,38 @@ test("today's note comes back with its name, and the empty day that took its pla
   await waitUntil(async () => (await liveDays()).join() === `${today} ${day}`)
 }, 30_000)
 
-test("a day that comes back while one is offline has at once what was written in its place", async () => {
-  const client = await openDevice()
-  const { data } = client
-  const old = await data.ensureDailyNote()
-  await openOn([client], old)
-  write(client, old, topBlocks(client, old)[0]!, "old words")
-  await settle(client)
-  client.goOffline()
-  await data.trashWithNotice(old)
-  const deletion = stateOf(client).undoStack.at(-1)!
-  const replacement = await data.ensureDailyNote()
-  await data.openNote(replacement)
-  write(client, replacement, topBlocks(client, replacement)[0]!, "new words")
-  expect(data.undoStep(deletion)).toBe(true)
-  await shows(client, old, "old words", "new words")
-  expect(data.findDailyNote(todayString())).toBe(old)
+test.for(["in the same page", "in the next page"])(
+  "a day that comes back %s while one is offline has at once what was written in its place",
+  async where => {
+    let client = await openDevice()
+    const old = await client.data.ensureDailyNote()
+    await openOn([client], old)
+    write(client, old, topBlocks(client, old)[0]!, "old words")
+    await settle(client)
+    client.goOffline()
+    await client.data.trashWithNotice(old)
+    const deletion = stateOf(client).undoStack.at(-1)!
+    const replacement = await client.data.ensureDailyNote()
+    await client.data.openNote(replacement)
+    write(client, replacement, topBlocks(client, replacement)[0]!, "new words")
+    if (where === "in the same page") expect(client.data.undoStep(deletion)).toBe(true)
+    else {
+      await client.data.flushSaves()
+      client.kill()
+      client = await reopen(client, { isOffline: true })
+      client.data.startRemoteRefresh()
+      await client.data.restoreUndoably([old])
+    }
+    await shows(client, old, "old words", "new words")
+    const { data } = client
+    expect(data.findDailyNote(todayString())).toBe(old)
 
-  await client.goOnline()
-  await settle(client)
-  await waitUntil(() => !stateOf(client).objects.has(replacement), "one note of the day")
-  await shows(client, old, "old words", "new words")
-}, 30_000)
+    await client.goOnline()
+    await settle(client)
+    await waitUntil(() => !stateOf(client).objects.has(replacement), "one note of the day")
+    await shows(client, old, "old words", "new words")
+  },
+)
 
 test("a failed chunk stays out of the trash, with its favourites", async () => {
   const client = await openDevice()

@@ -10,7 +10,8 @@ import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { announce } from "#shared/lib/announce.ts"
 import { reporter } from "#shared/lib/reporter.ts"
-import { isDatedNote, takeInReplacement } from "../objects/datedLookup.ts"
+import { isDatedNote } from "../objects/datedLookup.ts"
+import { takeInReplacement } from "../objects/datedNotes.ts"
 import { reinsertFavorites, removeFavorite, setFavoritesList } from "../objects/favorites.ts"
 import { findNoteTitled, findTag, loadedObject } from "../objects/findObjects.ts"
 import {
@@ -233,7 +234,7 @@ export const restoreFromTrash = async (
     upsertObjects(chunk.map(({ after }) => after))
     for (const { after } of chunk) {
       written.push(after.id)
-      takeInReplacement(after)
+      await takeInReplacement(after)
     }
   }
   if (favorites && written.length) {
