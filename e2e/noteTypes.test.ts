@@ -94,6 +94,26 @@ test("a property made under a title has its values on every device, and says who
   await other.close()
 })
 
+test("a new type is taken back by undo as long as its name is untouched, and Escape leaves its settings", async () => {
+  const { device, ids } = await openWithNotes(app, "Collector", [{ title: "Bread" }], {}, [recipes])
+  const page = await openNote(device, ids.Bread)
+  await page.getByRole("button", { name: "Expand properties" }).click()
+  await page.locator("[data-property=type]").hover()
+  await page.getByRole("button", { name: "Type settings" }).click()
+  await page.getByRole("dialog").getByRole("button", { name: "Note types" }).last().click()
+  const name = page.getByRole("textbox", { name: "Type name" })
+  const add = page.getByRole("button", { name: "New type" })
+  await add.click()
+  await name.waitFor()
+  await page.keyboard.press("Control+z")
+  await add.click()
+  await name.fill("Plant")
+  await page.keyboard.press("Enter")
+  await expect.poll(() => name.evaluate(field => field.matches(":focus"))).toBe(false)
+  await page.keyboard.press("Escape")
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+})
+
 test("a new note is a key, a title and Enter away, and is written in at once", async () => {
   const { device, ids } = await openWithNotes(app, "Quick", [{ title: "Bread" }], {}, [recipes])
   const page = await openNote(device, ids.Bread)

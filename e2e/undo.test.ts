@@ -164,6 +164,7 @@ const typeDeeds: Readonly<Record<string, (page: Page) => Promise<unknown>>> = {
     await inPropertyMenu("Time", "Delete")(page)
     await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click()
   },
+  duplicatesProperty: inPropertyMenu("Time", "Duplicate"),
   makesOption: async page => {
     await page.locator("[data-label-picker=course]").click()
     await page.keyboard.type("Vegan")

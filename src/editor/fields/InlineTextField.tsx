@@ -201,7 +201,7 @@ export const InlineTextField = ({
       if (!isAccepted || document.activeElement !== currentTarget) {
         onDone?.()
         // The caret returns to the text where it was before, once the field is gone.
-        if (isClosedByKey.current) setTimeout(goBack)
+        if (isClosedByKey.current) setTimeout(() => goBack(currentTarget))
       }
       isClosedByKey.current = false
     },

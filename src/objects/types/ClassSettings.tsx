@@ -48,7 +48,7 @@ const TypeIconMenu = ({ def }: { readonly def: ClassDefinition }) => {
       </HintTooltip>
       <PopoverContent label={label} className="w-auto">
         <h4 className="menu-caption px-0 pt-0">{translate("objectTypes.icon")}</h4>
-        <div className="grid grid-cols-8 gap-0.5">
+        <div data-class-icons="" className="grid grid-cols-8 gap-0.5">
           {classIconChoices.map(name => {
             const Icon = classIcons[name]
             return (

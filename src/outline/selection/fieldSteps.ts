@@ -49,11 +49,15 @@ export const isStepOfField = (target: EventTarget | null, direction: UndoDirecti
 }
 
 const typeSettings =
-  "[data-object-types], [data-class-settings], [data-property-settings], [data-add-property]"
+  "[data-object-types], [data-class-settings], [data-class-icons], [data-property-settings], [data-add-property]"
 
-/** Whether the next step has changed a type, and the key was pressed in the settings of types. */
+/**
+ * Whether the next step has changed a type, and the key was pressed in the settings of types. Where a field
+ * there has letters that were typed since it got the focus, the key takes back those.
+ */
 export const isStepOfSettings = (target: EventTarget | null, direction: UndoDirection): boolean => {
   const next = nextSteps()[direction]
-  if (!next || classOfStep(next.objectId) === null || isInText(target)) return false
+  const hasLetters = isInText(target) && (target !== field || atLetter !== null)
+  if (!next || classOfStep(next.objectId) === null || hasLetters) return false
   return Boolean(closestOverlay(target, ["dialog"])?.querySelector(typeSettings))
 }

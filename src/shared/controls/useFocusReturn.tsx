@@ -118,10 +118,16 @@ export const useWayBack = () => {
   const before = useRef<BeforePopup | null>(null)
   return {
     memory: <FocusMemory into={before} />,
-    /** To be called once the field is gone. */
-    goBack: (): void => {
+    /** To be called once the field is gone, or has lost the focus. */
+    goBack: (field: Element): void => {
       tellHand({ type: "popupGone", before: before.current })
       if (document.activeElement !== document.body || !before.current) return
+      // An open dialog lets the focus go nowhere else, and would give it to the field again.
+      const dialog = field.closest<HTMLElement>('[data-slot="dialog-content"]')
+      if (dialog) {
+        dialog.focus({ preventScroll: true })
+        return
+      }
       // When a name is edited in its place, its new element would open the field
       // again if it got the focus.
       wayBack({ ...before.current, findNext: () => [] })?.()
