@@ -14,7 +14,12 @@ import {
 } from "#exchange/syncedTables.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { type FoundRow, type FoundRows, readDamagedRows } from "#shared/lib/damagedSqlite.ts"
+import {
+  type FoundRow,
+  type FoundRows,
+  findPageSize,
+  readDamagedRows,
+} from "#shared/lib/damagedSqlite.ts"
 import { hashText } from "#shared/lib/hashText.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
@@ -209,7 +214,8 @@ const textsOf = (row: FoundRow): string => {
 /** Leaves out the lines that are on the device as the server has sent them. */
 export const readWithoutSentLines = async (file: Blob): Promise<FoundRows> => {
   const lines = new Map<string, { readonly hash: number; readonly pages: readonly number[] }>()
-  const others = await readDamagedRows(file, pageSizes, (row, page) => {
+  const ownSize = [await findPageSize(file, pageSizes)]
+  const others = await readDamagedRows(file, ownSize, (row, page) => {
     const id = lineIdOf(row)
     if (id === null) return true
     const hash = hashText(textsOf(row))
@@ -220,7 +226,7 @@ export const readWithoutSentLines = async (file: Blob): Promise<FoundRows> => {
   })
   const pages = new Set([...lines.values()].flatMap(line => line.pages))
   const isDiffering = (row: FoundRow) => lines.has(lineIdOf(row) ?? "")
-  const { rows } = await readDamagedRows(file, pageSizes, isDiffering, pages)
+  const { rows } = await readDamagedRows(file, ownSize, isDiffering, pages)
   return { rows: [...others.rows, ...rows], areCurrent: others.areCurrent }
 }
 

@@ -46,6 +46,19 @@ test.each(pageSizes)("rows are read when the first page is lost, pages of %d byt
   for (const line of lines.slice(500)) expect(found.get(Number(line[0]))).toEqual(line)
 })
 
+test.each(pageSizes)("no other page size is tried on the rows, pages of %d bytes", async size => {
+  const file = new Blob([new Uint8Array(makeFile(size).fill(90, 0, size))])
+  const offered = async (sizes: readonly number[]) => {
+    const ids: number[] = []
+    await readDamagedRows(file, sizes, ([id]) => {
+      ids.push(id)
+      return false
+    })
+    return ids
+  }
+  expect(await offered(pageSizes)).toEqual(await offered([size]))
+})
+
 test("every other row outlives a damaged part of the file", async () => {
   const file = makeFile(4096)
   file.fill(90, file.length / 2, file.length / 2 + 100 * 4096)

@@ -168,10 +168,35 @@ const readRows = async (
   return { rows, areCurrent: unused !== null }
 }
 
+const readHead = async (file: Blob) => {
+  const head = new DataView(await file.slice(0, headLength).arrayBuffer())
+  const isWhole = text.decode(new Uint8Array(head.buffer, 0, magic.length)) === magic
+  return { isWhole, pageSize: isWhole ? head.getUint16(16) : 0 }
+}
+
+/** If the file doesn't tell its page size any more, it is the one among these with which most rows are found. */
+export const findPageSize = async (file: Blob, pageSizes: readonly number[]): Promise<number> => {
+  const { pageSize } = await readHead(file)
+  // The largest size, 65536, is stored as 1.
+  if (pageSize) return pageSize === 1 ? 65536 : pageSize
+  let [best = 0] = pageSizes
+  let most = 0
+  if (pageSizes.length === 1) return best
+  for (const size of pageSizes) {
+    let count = 0
+    const countRow = () => {
+      count++
+      return false
+    }
+    await readRows(file, size, false, countRow)
+    if (count > most) [best, most] = [size, count]
+  }
+  return best
+}
+
 /**
  * All wanted rows of all tables that can still be read. The caller has to see from the values which table
- * each belongs to. `pageSizes` are tried when the file doesn't tell its own any more. With `pages`, only
- * these are read.
+ * each belongs to. For `pageSizes` see `findPageSize`. With `pages`, only these are read.
  */
 export const readDamagedRows = async (
   file: Blob,
@@ -179,15 +204,6 @@ export const readDamagedRows = async (
   isWanted: IsWanted = () => true,
   pages?: ReadonlySet<number>,
 ): Promise<FoundRows> => {
-  const head = new DataView(await file.slice(0, headLength).arrayBuffer())
-  const isHeadWhole = text.decode(new Uint8Array(head.buffer, 0, magic.length)) === magic
-  // The largest size, 65536, is stored as 1.
-  const ownSize = isHeadWhole && head.getUint16(16)
-  const sizes = ownSize ? [ownSize === 1 ? 65536 : ownSize] : pageSizes
-  let best: FoundRows = { rows: [], areCurrent: false }
-  for (const size of sizes) {
-    const found = await readRows(file, size, isHeadWhole, isWanted, pages)
-    if (found.rows.length > best.rows.length) best = found
-  }
-  return best
+  const { isWhole } = await readHead(file)
+  return readRows(file, await findPageSize(file, pageSizes), isWhole, isWanted, pages)
 }
