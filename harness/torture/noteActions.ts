@@ -390,6 +390,12 @@ const convert: UserAction = async user => {
 
 // Earlier versions
 
+/** Runs a request that can bring back words. Another device may crash in between, and the words come later. */
+const digWhile = async ({ lives }: User, request: () => Promise<unknown>): Promise<void> => {
+  lives.dig()
+  await request().finally(() => lives.dig())
+}
+
 /** The removed words remain in the server's history, where `lostWords` finds them. */
 const goBack: UserAction = async user => {
   const { data, random, lives } = user
@@ -400,9 +406,8 @@ const goBack: UserAction = async user => {
     // A home note without any text has no earlier versions.
     if (!points.length) return
     const { at } = random.pick(points)
-    lives.dig()
     lives.report(`${user.name} goes back to ${at} in ${short(objectId)}`)
-    await data.restoreHistoryPoint(objectId, at)
+    await digWhile(user, () => data.restoreHistoryPoint(objectId, at))
   })
 }
 
@@ -413,9 +418,9 @@ const takeOtherVersion: UserAction = async user => {
   await unlessRefused(user, async () => {
     const conflicts = await data.loadConflicts(objectId)
     if (!conflicts.length) return
-    lives.dig()
     lives.report(`${user.name} takes another version of a text in ${short(objectId)}`)
-    await data.keepConflictVersion(objectId, random.pick(conflicts))
+    const version = random.pick(conflicts)
+    await digWhile(user, () => data.keepConflictVersion(objectId, version))
   })
 }
 
