@@ -201,9 +201,10 @@ export const takeInReplacement = async ({
         !outlineStore.getState().redirects.has(other.id),
     )
   const isLoaded = (id: string) => outlineStore.getState().trees.has(id)
-  for (const id of [noteId, findReplacement()?.id]) {
-    if (id && !isLoaded(id)) await loadBody(id, "line")
-  }
+  const found = findReplacement()
+  if (!found) return
+  for (const id of [noteId, found.id]) if (!isLoaded(id)) await loadBody(id, "line")
+  // Somebody may have deleted it meanwhile.
   const replacement = findReplacement()
   if (!replacement || !isLoaded(replacement.id) || !isLoaded(noteId)) return
   const { redirects, trees } = outlineStore.getState()
