@@ -68,11 +68,13 @@ test("a deleted type comes back with its templates, and a new one goes unless ot
   const template = data.newObjectRecord("Dinner", classIds.template, { templateFor: id })
   await data.persistNewObject(template, [{ content: [{ type: "text", text: "Ingredients" }] }])
   await data.setDefaultTemplate(id, template.id)
-  expect(await data.removeClass(id)).toBe(true)
+  const removal = data.removeClass(id)
+  // Pressed while the type is still being deleted.
   data.undo()
-  const [copy] = data.ownTemplates(id)
-  await waitUntil(() => data.defaultTemplateChoice(id) === copy?.id)
-  const body = await data.loadTemplateBody(id, copy!.id)
+  expect(await removal).toBe(true)
+  const chosen = () => data.defaultTemplateChoice(id)
+  await waitUntil(() => chosen() !== template.id && chosen() === data.ownTemplates(id)[0]?.id)
+  const body = await data.loadTemplateBody(id, chosen()!)
   expect(JSON.stringify(body)).toContain("Ingredients")
   const types = async () => [...(await data.readClasses()).keys()]
   data.redo()

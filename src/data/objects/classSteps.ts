@@ -13,7 +13,7 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { applyPropertyMigration, type PropertyMigration } from "#model/objects/propertyValues.ts"
 import type { StepAnswer, TransactionKind, UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry } from "#model/store/undo.ts"
+import { pushTransactionEntry, waitForStep } from "#model/store/undo.ts"
 import { mergeValue, sameValue } from "#shared/lib/sameValue.ts"
 import { deleteClass, migratedNotes, persistClass } from "./classes.ts"
 import { persistNewObject } from "./createObject.ts"
@@ -180,7 +180,10 @@ export const renameClass = (classId: string, name: string): Promise<boolean> =>
   editClass(classId, now => ({ ...now, name: name.trim() }))
 
 /** Refused while an object or a database uses the class. Its templates go with it. */
-export const removeClass = async (classId: string): Promise<boolean> => {
+export const removeClass = (classId: string): Promise<boolean> =>
+  waitForStep(removeWithTemplates(classId))
+
+const removeWithTemplates = async (classId: string): Promise<boolean> => {
   const definition = classDefinition(classId)
   try {
     const templates = await Promise.all(

@@ -73,8 +73,10 @@ test("trashing is a step of undo, which the toast undoes below later steps", asy
       const isStored = (await inTrash(client)).sort().join() === [...trashed].sort().join()
       return isStored && stacks().join() === expected.join()
     })
-  expect(await data.trashWithUndo(ids)).toBe(2)
+  const trashing = data.trashWithUndo(ids)
+  // Pressed while the notes are still being written.
   data.undo()
+  expect(await trashing).toBe(2)
   await settles([], [0, 1])
   data.redo()
   await settles(ids, [1, 0])

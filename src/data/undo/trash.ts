@@ -5,7 +5,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { TransactionKind } from "#model/store/outlineState.ts"
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry } from "#model/store/undo.ts"
+import { pushTransactionEntry, waitForStep } from "#model/store/undo.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { announce } from "#shared/lib/announce.ts"
@@ -122,7 +122,10 @@ export const restoreObject = async (objectId: string): Promise<void> => {
  * Restores objects by the user's hand, as a step of undo. Users of screen readers are told, since
  * they can't see the objects leave the trash.
  */
-export const restoreUndoably = async (objectIds: readonly string[]): Promise<void> => {
+export const restoreUndoably = (objectIds: readonly string[]): Promise<void> =>
+  waitForStep(restoreByHand(objectIds))
+
+const restoreByHand = async (objectIds: readonly string[]): Promise<void> => {
   const ids = await restoreFromTrash(objectIds)
   const [first] = ids
   if (!first) return
@@ -268,7 +271,10 @@ export const deleteForever = async (ids: Iterable<string>): Promise<void> => {
  * Returns how many objects went to the trash. `skipped` counts further ones that the user had
  * chosen but that can't be trashed.
  */
-export const trashWithUndo = async (ids: Iterable<string>, skipped = 0): Promise<number> => {
+export const trashWithUndo = (ids: Iterable<string>, skipped = 0): Promise<number> =>
+  waitForStep(trashByHand(ids, skipped))
+
+const trashByHand = async (ids: Iterable<string>, skipped: number): Promise<number> => {
   const trashed = await trashObjects(ids)
   if (!trashed) return 0
   const count = trashed.ids.length

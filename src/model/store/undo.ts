@@ -89,6 +89,15 @@ let lastRefusal: Refusal | null = null
 /** A step that is still at work. Another press waits for it, and then takes the next step. */
 let atWork: Promise<unknown> | null = null
 
+/** For a change that becomes a step only once it is done. The keys wait for it, and then take that step. */
+export const waitForStep = <Result>(change: Promise<Result>): Promise<Result> => {
+  const waiting: Promise<unknown> = Promise.allSettled([atWork, change]).then(() => {
+    if (atWork === waiting) atWork = null
+  })
+  atWork = waiting
+  return waiting.then(() => change)
+}
+
 const press = (pressed: Press): boolean => {
   if (atWork) {
     // The repeats of a held key would pile up, and go on after the key was released.
