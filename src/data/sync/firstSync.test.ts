@@ -52,26 +52,35 @@ test("a failed connection stays failed until there is one", () => {
   expect(failed()).toBe(false)
 })
 
-test("a failed download reloads the page once the browser has deleted the database", async () => {
-  vi.useFakeTimers()
-  setDatabaseFactory(() => ({ registerListener: () => () => {} }) as unknown as SyncDatabase)
-  const getFileHandle = vi.fn(async () => {})
-  const reload = vi.fn()
-  vi.stubGlobal("navigator", { storage: { getDirectory: async () => ({ getFileHandle }) } })
-  vi.stubGlobal("location", { reload })
-  beginFirstSync("newDevice")
-  const stop = showFirstSync()
-  const downloadError = new Error("failed")
-  updateFirstSync({ connected: false, connecting: false, downloadError, downloadProgress: null })
-  await vi.advanceTimersByTimeAsync(5000)
-  expect(reload, "while the file is there").not.toHaveBeenCalled()
-  getFileHandle.mockRejectedValue(new DOMException("deleted", "NotFoundError"))
-  await vi.advanceTimersByTimeAsync(5000)
-  expect(reload).toHaveBeenCalledOnce()
-  stop()
-  vi.unstubAllGlobals()
-  vi.useRealTimers()
-})
+test.each(["database", "service worker"])(
+  "a failed download reloads the page once the browser has deleted the %s",
+  async lost => {
+    vi.useFakeTimers()
+    setDatabaseFactory(() => ({ registerListener: () => () => {} }) as unknown as SyncDatabase)
+    const getFileHandle = vi.fn(async () => {})
+    const reload = vi.fn()
+    const getRegistration = vi.fn(async (): Promise<object | undefined> => ({}))
+    vi.stubGlobal("navigator", {
+      storage: { getDirectory: async () => ({ getFileHandle }) },
+      serviceWorker: { getRegistration },
+    })
+    vi.stubGlobal("location", { reload })
+    beginFirstSync("newDevice")
+    const stop = showFirstSync()
+    const downloadError = new Error("failed")
+    updateFirstSync({ connected: false, connecting: false, downloadError, downloadProgress: null })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(reload, "while both are there").not.toHaveBeenCalled()
+    if (lost === "database") {
+      getFileHandle.mockRejectedValue(new DOMException("deleted", "NotFoundError"))
+    } else getRegistration.mockResolvedValue(undefined)
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(reload).toHaveBeenCalledOnce()
+    stop()
+    vi.unstubAllGlobals()
+    vi.useRealTimers()
+  },
+)
 
 test("a download that breaks off goes on counting where it was", () => {
   const shownAfter = (downloadedOperations: number, totalOperations = 100) => {

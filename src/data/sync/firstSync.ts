@@ -105,22 +105,30 @@ export const updateFirstSync = (status: ConnectionStatus): void => {
   }))
 }
 
-const lookForFileMs = 1000
+const lookForLossMs = 1000
+
+const hasServiceWorker = async (): Promise<boolean> =>
+  Boolean(await globalThis.navigator?.serviceWorker?.getRegistration())
 
 /**
- * Shows the progress of the download, and begins anew if the browser deletes the database meanwhile: to
- * the sync client, that is a lost connection. Returns a function that ends this.
+ * Shows the progress of the download, and begins anew if the browser deletes the database or the service
+ * worker meanwhile: to the sync client, that is a lost connection. Returns a function that ends this.
  */
 export const showFirstSync = (): (() => void) => {
   const stopListening = syncDatabase.registerListener({ statusChanged: updateFirstSync })
-  // Only a file that was there before counts as deleted later.
+  // Only what was there before counts as deleted later.
   void databaseLoss()
+  const hadWorker = hasServiceWorker()
+  // When the site's storage is lost, Firefox keeps a service worker without its script. The sync client can't
+  // load its parts through that, and only a page that opens after its removal is free of it.
+  const hasLostWorker = async () => (await hadWorker) && !(await hasServiceWorker())
   // The download fails before the file is gone, and the sync client may say nothing after that.
   const timer = setInterval(async () => {
-    if (!firstSyncStore.getState().failed || !(await databaseLoss())) return
+    if (!firstSyncStore.getState().failed) return
+    if (!(await databaseLoss()) && !(await hasLostWorker())) return
     clearInterval(timer)
     location.reload()
-  }, lookForFileMs)
+  }, lookForLossMs)
   return () => {
     clearInterval(timer)
     stopListening()
