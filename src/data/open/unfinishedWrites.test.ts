@@ -1,7 +1,6 @@
 import { rm } from "node:fs/promises"
 import { expect, test } from "vitest"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
-import { textToContent } from "#model/content/contentText.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { pause } from "#shared/lib/pause.ts"
 import {
@@ -27,7 +26,7 @@ const linesOf = async ({ data }: TestClient, objectId: string) => {
 }
 
 test("what was typed in the last moment of a page is there on the next one", async () => {
-  const client = await openDevice()
+  const [client, other] = await openDevices()
   const { data } = client
   const note = data.newObjectRecord("Plan", classIds.concept)
   const tree = await data.persistNewObject(
@@ -37,6 +36,7 @@ test("what was typed in the last moment of a page is there on the next one", asy
   data.setTree(note.id, tree)
   const [a, b, c, d, e] = tree.children.get("__root__")!
   const target = { objectId: note.id }
+  await openOn([other], note.id)
   write(client, note.id, a!, "a, being written")
   const writing = data.flushSaves()
   for (const id of [a, b, c]) write(client, note.id, id!, "typed last")
@@ -45,12 +45,14 @@ test("what was typed in the last moment of a page is there on the next one", asy
   client.closeTab()
   void writing
 
-  // Another tab changes the note before the next page finishes the writes.
+  // Another tab and another device change the note before the next page finishes the writes.
+  write(other, note.id, c!, "changed since")
   const otherTab = await client.reopen()
-  const update = (id: string, column: string, value: string) =>
-    otherTab.data.syncDatabase.execute(`UPDATE blocks SET ${column} = ? WHERE id = ?`, [value, id])
-  await update(b!, "parent_id", a!)
-  await update(c!, "content", JSON.stringify(textToContent("changed since")))
+  const sql = "UPDATE blocks SET parent_id = ? WHERE id = ?"
+  await otherTab.data.syncDatabase.execute(sql, [a!, b!])
+  otherTab.data.subscribeBody(note.id)
+  const isReceived = async () => (await linesOf(otherTab, note.id)).includes("changed since")
+  await waitUntil(isReceived, "the other device's text")
   otherTab.kill()
 
   const next = await reopen(client)
