@@ -158,8 +158,9 @@ test("a path and a day read as such until they are edited, without moving", asyn
   const links = heading.getByRole("link")
   await links.first().waitFor()
   expect(await links.allTextContents()).toEqual(["Trips", "Japan"])
-  const place = await heading.boundingBox()
-  await heading.getByRole("button", { name: "Title" }).click()
+  const place = (await heading.boundingBox())!
+  // Its line belongs to the title as a whole.
+  await heading.click({ position: { x: place.width - 9, y: place.height - 9 } })
   expect(await heading.boundingBox()).toEqual(place)
   await page.keyboard.type(" list")
   await page.keyboard.press("Enter")

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from "react"
+import { type MouseEvent, type ReactNode, useEffect, useRef, useState } from "react"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { usePref } from "#data/prefs/preference.ts"
@@ -131,6 +131,10 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
   }
 
   const { parent, leaf } = splitTitleParent(title)
+  /** The whole line of a path is its title, as with other titles, which are fields as wide as the page. */
+  const pressBeside = ({ target, currentTarget }: MouseEvent) => {
+    if (parent && target === currentTarget) startEditing()
+  }
   const isPlain = !parent && !day
   const isClosed = object.objectClassId === classIds.task && isTaskClosed(object)
   const look = isClosed
@@ -140,10 +144,12 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
     return (
       <div className="flex gap-2.5">
         {leading}
+        {/* biome-ignore lint/a11y: Keys reach the button in it. */}
         <h1
           aria-label={title}
           lang={textLanguageHint(title)}
           className={classNames("page-title min-w-0 flex-1 text-wrap", look)}
+          onClick={pressBeside}
           {...(parent
             ? { "data-path-title": "" }
             : { "data-note-title": "", "data-day-title": "" })}
