@@ -49,7 +49,7 @@ test("notes: the best match first, then what lies under the typed parent, then t
   ])
   outlineStore.setState({ objectId: "Planning" })
   const found = shown(suggestObjects("plan"))
-  expect(found).toEqual(["Plan", "Roadmap (Planned)", "Planning", "Work/Planet", "My plan"])
+  expect(found).toEqual(["Plan", "My plan", "Roadmap (Planned)", "Planning", "Work/Planet"])
   expect(shown(suggestObjects("work/plan"))).toEqual([
     "Work/Planet",
     "newObject work/plan",
@@ -63,8 +63,8 @@ test("notes: the best match first, then what lies under the typed parent, then t
   expect(shown(suggestObjects("ann's plan"))).toEqual(["Ann’s plan", "Ann's plan for May"])
   setObjects([object("Muller’s"), object("Müller"), object("Jürgen Müller")])
   expect(shown(suggestObjects("muller"))).toEqual([
-    "Muller’s",
     "Müller",
+    "Muller’s",
     "Jürgen Müller",
     "newObject muller",
     "newObject muller",

@@ -59,7 +59,7 @@ export const suggestObjects = (query: string, withCreate = true): SuggestItem[] 
   for (const object of liveNotes(objects).values()) {
     const match = matchOf(object)
     if (!match) continue
-    isTaken ||= rankOfMatch(match) === closeness.equal || isNamed(object, key)
+    isTaken ||= (match.closeness === closeness.equal && !match.isPlain) || isNamed(object, key)
     const { id: objectId, title, objectClassId, lastUpdated } = object
     if (objectClassId === classIds.template) continue
     matches.push({
@@ -70,7 +70,12 @@ export const suggestObjects = (query: string, withCreate = true): SuggestItem[] 
         objectClassId,
         ...(match.alias !== undefined && { alias: match.alias }),
       },
-      order: [rankOfMatch(match), parentRank(title), objectId === shownId ? 1 : 0, -lastUpdated],
+      order: [
+        key ? rankOfMatch(object, match) : 0,
+        parentRank(title),
+        objectId === shownId ? 1 : 0,
+        -lastUpdated,
+      ],
     })
   }
   const rows = firstOf(matches, limit, (a, b) => compareOrders(a.order, b.order))

@@ -5,7 +5,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { groupIn, liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { taggedObjects } from "#model/objects/propertyLinks.ts"
-import { closeness, type NameMatch, nameMatcher, rankOfMatch } from "#model/titles/nameMatching.ts"
+import { type NameMatch, nameMatcher, rankOfMatch } from "#model/titles/nameMatching.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
 import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
 import { rankByParentPath } from "#model/titles/titlePaths.ts"
@@ -47,14 +47,6 @@ const readTagPath = (text: string, tags: readonly ObjectRecord[]) => {
   }
 }
 
-/** Among names that contain the text, those come first whose last part begins with it. */
-const tagNameRank = (match: NameMatch): number => {
-  const { closeness: found, key, text } = match
-  const leaf = titleKey(key.slice(key.lastIndexOf("/") + 1))
-  const isLeaf = found === closeness.contains && leaf.startsWith(text)
-  return rankOfMatch(match) - (isLeaf ? 0.5 : 0)
-}
-
 export const suggestTags = (
   objects: Objects,
   recentIds: readonly string[],
@@ -70,11 +62,11 @@ export const suggestTags = (
 
   const matchOf = nameMatcher(typedKey)
 
-  const orderOf = ({ id, title }: ObjectRecord, match: NameMatch): Order => [
-    typedKey ? tagNameRank(match) : 0,
-    typedKey ? parentRank(title) : 0,
-    recentRanks.get(id) ?? recentIds.length,
-    -groupIn(tagged, id).size,
+  const orderOf = (tag: ObjectRecord, match: NameMatch): Order => [
+    typedKey ? rankOfMatch(tag, match) : 0,
+    typedKey ? parentRank(tag.title) : 0,
+    recentRanks.get(tag.id) ?? recentIds.length,
+    -groupIn(tagged, tag.id).size,
   ]
 
   const matches = tags.flatMap(tag => {

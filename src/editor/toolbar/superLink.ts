@@ -24,6 +24,7 @@ import { type Objects, objectsThat } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { findBlock, resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
+import { closeness, nameMatcher, rankOfMatch } from "#model/titles/nameMatching.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
@@ -283,11 +284,13 @@ const linkable = objectsThat(
 
 interface Candidate {
   readonly object: ObjectRecord
+  /** Of the typed text in its names. Infinite if these only have some of the words. */
+  readonly rank: number
   readonly score: number
 }
 
 const compare = (a: Candidate, b: Candidate): number =>
-  b.score - a.score ||
+  (a.rank === b.rank ? b.score - a.score : a.rank - b.rank) ||
   b.object.lastUpdated - a.object.lastUpdated ||
   (a.object.id < b.object.id ? -1 : 1)
 
@@ -297,12 +300,20 @@ const superLinkCandidates = (
   limit = 8,
 ): SuggestItemOf<"object">[] => {
   const words = titleTokens(query)
-  const scoreOf = (object: ObjectRecord): number =>
-    words.key ? Math.max(...tokensOf(object).map(title => superLinkScore(title, words))) : 1
-  const scored = [...linkable(objects).values()]
-    .map(object => ({ object, score: scoreOf(object) }))
+  const matchOf = nameMatcher(query)
+  const candidateOf = (object: ObjectRecord): Candidate => {
+    if (!words.key) return { object, rank: 0, score: 1 }
+    const match = matchOf(object)
+    if (match && match.closeness <= closeness.words) {
+      return { object, rank: rankOfMatch(object, match), score: 1 }
+    }
+    const score = Math.max(...tokensOf(object).map(title => superLinkScore(title, words)))
+    return { object, rank: Number.POSITIVE_INFINITY, score }
+  }
+  const candidates = [...linkable(objects).values()]
+    .map(candidateOf)
     .filter(({ score }) => score > 0)
-  return firstOf(scored, limit, compare).map(({ object: { id, title, objectClassId } }) => ({
+  return firstOf(candidates, limit, compare).map(({ object: { id, title, objectClassId } }) => ({
     kind: "object",
     objectId: id,
     title,

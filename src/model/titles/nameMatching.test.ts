@@ -1,5 +1,6 @@
 import { expect, test } from "vitest"
 import { classIds } from "../objects/builtinClasses.ts"
+import { taskStatusProperty } from "../objects/builtinProperties.ts"
 import { rankObjectsByTitle } from "./nameMatching.ts"
 
 const paper = "Okonkwo et al. 2012 – Gene flow in isolated populations"
@@ -31,7 +32,7 @@ test.each<[query: string, found: string[]]>([
   ['"red blood cells"', ["Red blood cells"]],
   ['"red blood" cells', ["Red blood cells"]],
   ['"red blo', ["Red blood cells"]],
-  ["bat", ["Bat", "Combat 2012", "The bat cave"]],
+  ["bat", ["Bat", "The bat cave", "Combat 2012"]],
   ["cave bat", ["The bat cave"]],
   ["2012 bat", ["Combat 2012"]],
   ["3 chap", ["Chapter 3"]],
@@ -41,4 +42,36 @@ test.each<[query: string, found: string[]]>([
   ["okonkwo 2013", []],
 ])("%j finds %j", (query, found) => {
   expect(rankObjectsByTitle(objects, query).map(({ object }) => object.title)).toEqual(found)
+})
+
+test("a name comes before what only mentions it, and ticked tasks come last", () => {
+  const named = (title: string, objectClassId: string = classIds.concept, done = false) => ({
+    id: title,
+    title,
+    objectClassId,
+    properties: done ? { [taskStatusProperty.id]: ["done"] } : {},
+    createdAt: 0,
+    lastUpdated: 0,
+  })
+  const titles = [
+    named("Baker’s bill", classIds.task, true),
+    named("Studebaker"),
+    named("Baker: send the bill", classIds.task),
+    named("Bakery"),
+    named("Mary Baker"),
+    named("People/Baker"),
+    named("Baker"),
+  ]
+  const found = (query: string) =>
+    rankObjectsByTitle(titles, query).map(({ object }) => object.title)
+  expect(found("baker")).toEqual([
+    "Baker",
+    "People/Baker",
+    "Mary Baker",
+    "Baker: send the bill",
+    "Bakery",
+    "Studebaker",
+    "Baker’s bill",
+  ])
+  expect(found("ba").slice(0, 2)).toEqual(["Bakery", "Baker"])
 })

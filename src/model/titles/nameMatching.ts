@@ -1,24 +1,32 @@
 /**
- * Finds objects by what is typed of their names: all words, in any order, with or without accents. Each
- * list has an order of its own, for which the match says how close it is.
+ * Finds objects by what is typed of their names: all words, in any order, with or without accents. All
+ * lists offer them in one order.
  */
 import { firstOf } from "#shared/lib/firstOf.ts"
 import { searchTerms } from "../find/searchTerms.ts"
+import { isWithinWord } from "../find/wordBounds.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
+import { isTask, isTaskClosed } from "../tasks/taskModel.ts"
 import { aliasesOf, type NameKeys, nameKeysOf, plainNameKeysOf } from "./objectNames.ts"
 import { straightKey, straightQuotes, titleKey, withoutAccents } from "./titleKeys.ts"
-import { rankByParentPath } from "./titlePaths.ts"
+import { rankByParentPath, splitTitleParent } from "./titlePaths.ts"
 
 /** How a name holds the typed text, the closest first. */
 export const closeness = {
   equal: 0,
-  begins: 1,
-  contains: 2,
-  /** All words begin a word of the name. */
-  words: 3,
-  /** The words stand somewhere in the name. */
-  parts: 4,
+  /** The last part of a title that is a path is the text: "Places/Rome". */
+  leaf: 1,
+  /** The name has the text in whole words. */
+  whole: 2,
+  /** One of its words begins with the text. */
+  begins: 3,
+  /** The text stands within a word. */
+  within: 4,
+  /** The text isn't there as a whole, but each of its words begins a word of the name. */
+  words: 5,
+  /** Its words stand somewhere in the name. */
+  parts: 6,
 } as const
 
 type Closeness = (typeof closeness)[keyof typeof closeness]
@@ -35,9 +43,28 @@ export interface NameMatch {
   readonly alias?: string
 }
 
-/** Smaller is closer. Names that only match without their accents come after all others. */
-export const rankOfMatch = ({ closeness: found, isPlain }: NameMatch): number =>
-  isPlain ? found + closeness.parts + 1 : found
+/** Whether the name has the typed text as a whole, and not only its words. */
+export const isWholeMatch = ({ closeness: found }: NameMatch): boolean => found <= closeness.within
+
+/** Where the last part of a title begins that is a path, else 0. */
+const leafStart = (key: string): number =>
+  key.includes("/") ? key.length - splitTitleParent(key).leaf.length : 0
+
+/**
+ * The order in which all lists offer what matches, smaller first. What is called exactly so comes before
+ * names with the whole text, and these before names with its words. Among each of them, ticked tasks come
+ * last. Whole words count more than parts of words, and notes more than tasks, which often name a note.
+ */
+export const rankOfMatch = (object: ObjectRecord, match: NameMatch): number => {
+  const { closeness: found, isPlain, key, text } = match
+  const group = Math.min(found, closeness.whole) + (isWholeMatch(match) ? 0 : 1)
+  const isTodo = isTask(object)
+  const isClosed = isTodo && isTaskClosed(object)
+  const place = key.startsWith(text) ? 0 : key.startsWith(text, leafStart(key)) ? 1 : 2
+  // One digit for each criterion, the weightiest first.
+  const digits = [group, isClosed, found, isTodo, isPlain, place]
+  return digits.reduce<number>((rank, digit) => rank * 10 + Number(digit), 0)
+}
 
 /** The typed text as a whole, and its words if it has several. */
 interface Wanted {
@@ -47,20 +74,32 @@ interface Wanted {
 
 type Compare = (key: string, wanted: Wanted) => Closeness | null
 
-const compareWhole: Compare = (key, { text }) => {
-  const at = key.indexOf(text)
-  if (at < 0) return null
-  if (at > 0) return closeness.contains
-  return key.length === text.length ? closeness.equal : closeness.begins
+const compareNames: Compare = (key, { text }) => {
+  if (!key.endsWith(text)) return null
+  if (key.length === text.length) return closeness.equal
+  return text && key.length - leafStart(key) === text.length ? closeness.leaf : null
 }
 
-/** A key has no blank between letters and digits, nor beside Chinese characters. */
-const isWordStart = (key: string, at: number): boolean =>
-  at === 0 || !/^(?:\p{L}\p{L}|\p{N}\p{N})/u.test(key.slice(at - 1, at + 1))
+/** A key has no blank between letters and digits. */
+const splitsWord = (key: string, at: number): boolean =>
+  isWithinWord(key, at) && /^(?:\p{L}\p{L}|\p{N}\p{N})/u.test(key.slice(at - 1, at + 1))
+
+/** A word such as "an" or "de" stands in many names, and is mostly the beginning of a longer one. */
+const isShortWord = (text: string): boolean => /^\p{L}{1,2}$/u.test(text)
+
+const compareText: Compare = (key, { text }) => {
+  let found: Closeness | null = null
+  for (let at = key.indexOf(text); at >= 0; at = key.indexOf(text, at + 1)) {
+    if (splitsWord(key, at)) found ??= closeness.within
+    else if (isShortWord(text) || splitsWord(key, at + text.length)) found = closeness.begins
+    else return closeness.whole
+  }
+  return found
+}
 
 const beginsWord = (key: string, word: string): boolean => {
   let at = key.indexOf(word)
-  while (at > 0 && !isWordStart(key, at)) at = key.indexOf(word, at + 1)
+  while (at > 0 && splitsWord(key, at)) at = key.indexOf(word, at + 1)
   return at >= 0
 }
 
@@ -93,35 +132,25 @@ const inAliases =
     return null
   }
 
-/** The order in which names are looked through. The first that matches counts. */
-const looks = {
-  /** An alias with the whole text comes before a title that only has its words. */
-  text: [
-    inTitle(compareWhole),
-    inAliases(compareWhole),
-    inTitle(compareWords),
-    inAliases(compareWords),
-  ],
-  title: [
-    inTitle(compareWhole),
-    inTitle(compareWords),
-    inAliases(compareWhole),
-    inAliases(compareWords),
-  ],
-}
+/** Asked one after the other: what is called exactly so is found by that name, whatever else its title holds. */
+const looksAtText = [
+  inTitle(compareNames),
+  inAliases(compareNames),
+  inTitle(compareText),
+  inAliases(compareText),
+]
+
+const looks = [...looksAtText, inTitle(compareWords), inAliases(compareWords)]
 
 /** Returns a function that matches the names of an object with a typed text. */
-export const nameMatcher = (
-  query: string,
-  first: keyof typeof looks = "text",
-): ((object: ObjectRecord) => NameMatch | null) => {
+export const nameMatcher = (query: string): ((object: ObjectRecord) => NameMatch | null) => {
   const text = straightKey(query)
   const words = searchTerms(query).map(term => titleKey(term.text))
   const wanted = { text, words }
   const plainWanted = { text: withoutAccents(text), words: words.map(withoutAccents) }
   // A single word is the whole text.
   const isWord = words.length === 0 || (words.length === 1 && words[0] === text)
-  const looked = isWord ? looks.text.slice(0, 2) : looks[first]
+  const looked = isWord ? looksAtText : looks
   const hasQuotes = /['"]/.test(text)
 
   const find = (object: ObjectRecord, names: NameKeys, isPlain: boolean): NameMatch | null => {
@@ -170,7 +199,7 @@ export const rankObjectsByTitle = <T extends ObjectRecord>(
       .slice(0, limit)
       .map(object => ({ object }))
   }
-  const matchOf = nameMatcher(query, "title")
+  const matchOf = nameMatcher(query)
   const parentRank = rankByParentPath(query)
   const matches: { found: RankedObject<T>; order: number }[] = []
   for (const object of objects) {
@@ -178,9 +207,8 @@ export const rankObjectsByTitle = <T extends ObjectRecord>(
     if (!match) continue
     const { alias } = match
     const found = alias === undefined ? { object } : { object, alias }
-    // One digit for each criterion, the weightiest first.
     const order =
-      rankOfMatch(match) * 1000 +
+      rankOfMatch(object, match) * 1000 +
       parentRank(object.title) * 100 +
       (alias === undefined ? 0 : 10) +
       (isTemplate(object) ? 1 : 0)

@@ -163,23 +163,23 @@ test("typed text ranks titles", () => {
     rankObjectsByTitle(objects, query, limit).map(({ object, alias }) => alias ?? object.title)
   expect(found("tea pot")).toEqual([
     "Tea pot",
-    "Tea pots",
+    "Tea pot",
     "Old tea pot",
     "My big tea pot",
     "Green tea pot",
-    "Pot of tea",
+    "Tea pots",
   ])
   expect(found("", 2)).toEqual(["Coffee", "Old tea pot"])
   objects.push(note("Ann’s mug"))
   expect([found("ann's"), found("ann’s m")]).toEqual([["Ann’s mug"], ["Ann’s mug"]])
 })
 
-test("names are found without their accents, behind those that have the letters as typed", () => {
+test("names are found without their accents, behind equal ones that have the letters as typed", () => {
   const titles = ["Müller", "Old muller", "Núñez", "Straße", "Łódź", "Søren", "Артём", "اَحمد", "が"]
   const objects = [...titles.map(title => note(title)), note("Lab", { aliases: ["Curie é"] })]
   const found = (query: string) =>
     rankObjectsByTitle(objects, query).map(({ object }) => object.title)
-  expect(found("muller")).toEqual(["Old muller", "Müller"])
+  expect(found("muller")).toEqual(["Müller", "Old muller"])
   expect(found("müller")).toEqual(["Müller", "Old muller"])
   expect(["nunez", "strasse", "lodz", "soren", "артем", "احمد", "curie e"].map(found)).toEqual([
     ["Núñez"],

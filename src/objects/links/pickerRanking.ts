@@ -4,7 +4,7 @@
 
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
-import { closeness, type NameMatch, nameMatcher } from "#model/titles/nameMatching.ts"
+import { closeness, isWholeMatch, type NameMatch, nameMatcher } from "#model/titles/nameMatching.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
 import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
@@ -49,13 +49,16 @@ export const tagPickerLists = (
 }
 
 /**
- * Titles that begin with the query come first, then those that contain it, aliases that do, and names
- * with its words. Names that only match without accents follow in the same order.
+ * What is called exactly so comes first, then titles that begin with the query, those that contain it,
+ * aliases that do, and names with its words. Names that only match without accents follow in the same order.
  */
-const tierOf = ({ closeness: found, isPlain, alias }: NameMatch): number => {
-  const ofTitle = found === closeness.contains ? 1 : 0
-  const tier = found > closeness.contains ? 3 : alias === undefined ? ofTitle : 2
-  return isPlain ? tier + 4 : tier
+const tierOf = (match: NameMatch): number => {
+  const { closeness: found, isPlain, key, text, alias } = match
+  const ofTitle = key.startsWith(text) ? 1 : 2
+  const ofText = alias === undefined ? ofTitle : 3
+  const ofPart = isWholeMatch(match) ? ofText : 4
+  const tier = found <= closeness.leaf ? 0 : ofPart
+  return isPlain ? tier + 5 : tier
 }
 
 export const rankObjectMatches = (
