@@ -9,6 +9,7 @@ import { readStoredContent } from "#model/content/storedContent.ts"
 import { textFinder } from "#model/find/searchTerms.ts"
 import { currentPane, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { plainKey } from "#model/titles/titleKeys.ts"
 import { type SuggestItemOf, suggestMenuState, whenSuggestionsClose } from "./suggestState.ts"
 
 type BlockItem = SuggestItemOf<"block">
@@ -21,6 +22,13 @@ let editedId: string | null = null
 /** The text of a block with the titles of linked notes, as the reference will show it. */
 const textOf = (content: InlineContent): string =>
   contentSearchText(content, id => outlineStore.getState().objects.get(id)?.title)
+
+/** Puts blocks that contain the typed text before those that have only its words. */
+const wholeFirst = (items: readonly BlockItem[], query: string): readonly BlockItem[] => {
+  const typed = plainKey(query)
+  const whole = new Set(items.filter(({ text }) => plainKey(text).includes(typed)))
+  return [...whole, ...items.filter(item => !whole.has(item))]
+}
 
 /** The matching blocks in all loaded parts of the note. */
 const blocksOfNote = ({ objectId }: ResolvedPane, query: string): BlockItem[] => {
@@ -36,10 +44,7 @@ const blocksOfNote = ({ objectId }: ResolvedPane, query: string): BlockItem[] =>
     if (blockId === editedId || !isFound(text)) continue
     found.push({ item: { kind: "block", blockId, objectId, text, objectTitle }, time })
   }
-  return found
-    .sort((a, b) => b.time - a.time)
-    .slice(0, limit)
-    .map(({ item }) => item)
+  return found.sort((a, b) => b.time - a.time).map(({ item }) => item)
 }
 
 const blockOfHit = ({ id, object_id, content: json, title }: ServerHit): BlockItem => {
@@ -61,7 +66,7 @@ const showFound = (hits: readonly ServerHit[], query: string): void => {
   if (!open || kind !== "block" || typed.trim() !== query || !pane) return
   // The open note can have changes that the server doesn't know yet.
   const elsewhere = hits.filter(hit => hit.object_id !== pane.objectId).map(blockOfHit)
-  const items = [...blocksOfNote(pane, query), ...elsewhere].slice(0, limit)
+  const items = wholeFirst([...blocksOfNote(pane, query), ...elsewhere], query).slice(0, limit)
   suggestMenuState.setState({ items, index: 0 })
 }
 

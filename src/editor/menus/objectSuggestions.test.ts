@@ -74,6 +74,21 @@ test("notes: the best match first, then what lies under the typed parent, then t
   expect(shown(suggestObjects("okonkwo 2012", false))).toHaveLength(1)
 })
 
+test.each([
+  ["Chapter 3", "Chapter 13"],
+  ["Meeting Anna", "Team meeting with Anna"],
+  ["Spotkanie Łódź", "Łódź: pierwsze spotkanie"],
+  ["Müller Vertrag", "Vertrag mit Müller"],
+  ["小明 会议", "小明的会议"],
+  ["김민수 회의", "회의: 김민수"],
+])("a new note “%s” comes before “%s”, which only has its words", (typed, title) => {
+  setObjects([object(title)])
+  const news = ["newObject", "newObject", "moreTypes"].map(kind => `${kind} ${typed}`)
+  expect(shown(suggestObjects(typed))).toEqual([...news, title])
+  setObjects([object(title), object(`My ${typed} list`)])
+  expect(shown(suggestObjects(typed))).toEqual([`My ${typed} list`, title, ...news])
+})
+
 test("the choice of classes and back", () => {
   suggestMenuState.setState({ query: "2024", items: suggestObjects("2024") })
   showMoreTypes("2024")

@@ -6,7 +6,7 @@ import { customClassIds } from "#model/objects/classRegistry.ts"
 import { type Objects, objectsThat } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { closeness, nameMatcher, rankOfMatch } from "#model/titles/nameMatching.ts"
+import { closeness, isWholeMatch, nameMatcher, rankOfMatch } from "#model/titles/nameMatching.ts"
 import { isTag, nameKeysOf, objectsCalled } from "#model/titles/objectNames.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { rankByParentPath } from "#model/titles/titlePaths.ts"
@@ -48,13 +48,17 @@ export const newObjectRows = (query: string): SuggestItem[] => {
   ]
 }
 
-/** The notes that match a typed text, the most likely first, and then rows for new notes. */
+/**
+ * The notes that match a typed text, the most likely first, and then rows for new notes. If no name contains
+ * the text, a new note comes first: Enter must not link to one that only has some of the words.
+ */
 export const suggestObjects = (query: string, withCreate = true): SuggestItem[] => {
   const { objects, objectId: shownId } = outlineStore.getState()
   const key = titleKey(query)
   const matchOf = nameMatcher(query)
   const parentRank = rankByParentPath(query)
   let isTaken = false
+  let isWhole = false
   const matches: { item: SuggestItemOf<"object">; order: Order }[] = []
   for (const object of liveNotes(objects).values()) {
     const match = matchOf(object)
@@ -62,6 +66,7 @@ export const suggestObjects = (query: string, withCreate = true): SuggestItem[] 
     isTaken ||= (match.closeness === closeness.equal && !match.isPlain) || isNamed(object, key)
     const { id: objectId, title, objectClassId, lastUpdated } = object
     if (objectClassId === classIds.template) continue
+    isWhole ||= isWholeMatch(match)
     matches.push({
       item: {
         kind: "object",
@@ -78,9 +83,12 @@ export const suggestObjects = (query: string, withCreate = true): SuggestItem[] 
       ],
     })
   }
-  const rows = firstOf(matches, limit, (a, b) => compareOrders(a.order, b.order))
+  const rows = firstOf(matches, limit, (a, b) => compareOrders(a.order, b.order)).map(
+    ({ item }) => item,
+  )
   const isNew = withCreate && key !== "" && !isTaken
-  return [...rows.map(({ item }) => item), ...(isNew ? newObjectRows(query) : [])]
+  const newRows = isNew ? newObjectRows(query) : []
+  return isWhole ? [...rows, ...newRows] : [...newRows, ...rows]
 }
 
 // Reads the names of all notes in advance. For ten thousand notes the first time takes too long for a key.

@@ -168,11 +168,12 @@ const openTagMenu: OpenList = typed => {
 }
 
 /**
- * Whether the slash follows a letter, a digit or a sign that goes with them, as in "and/or", "1/2",
- * "~/text", "5 €/h" and ":/". There it is mostly text, and Enter must run no command.
+ * Whether a slash is mostly text, so that Enter must run no command. It is behind letters, digits and the
+ * signs that go with them, as in "and/or", "1/2", "~/text", "5 €/h" and ":/". Chinese has no blanks before
+ * a command, but a unit such as that in "公里/h" has a single letter.
  */
-const isBehindWord = (before: string): boolean =>
-  /[\p{Script=Latin}\p{N}\p{Sc}%~.:-]$/u.test(before)
+const isTextSlash = (before: string, query: string): boolean =>
+  /[\p{Script=Latin}\p{N}\p{Sc}%~.:-]$/u.test(before) || (/\S$/.test(before) && query.length < 2)
 
 /** The colon that stays text because Escape closed its list, as long as a name stands behind it. */
 let colonAsText: number | null = null
@@ -239,7 +240,7 @@ const openSlashMenu: OpenList = typed => {
   if (!items.length) return false
   openMenu(typed, "slash", found, {
     items,
-    index: keptIndex("slash", found, items.length, isBehindWord(before) ? -1 : 0),
+    index: keptIndex("slash", found, items.length, isTextSlash(before, found.query) ? -1 : 0),
     moreFor: null,
   })
   return true

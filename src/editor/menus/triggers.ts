@@ -206,14 +206,20 @@ const readSlash = queryReader(/\/([^\s/\ufffc]{0,14})$/, /(?<!\S)、([^\s、\uff
 
 const addressStart = new RegExp(`[a-z]:/[^${addressStops}\ufffc]*$`, "i")
 
+/** A link to a note is a word, too. */
+const endOfWord = /[\p{L}\p{M}\p{N}\p{Pe}\p{Pf}"'\ufffc]$/u
+
 /**
- * The text behind a slash. Slashes in addresses such as "https://example.com/text" don't count: Enter must
- * not delete them.
+ * The text behind a slash. Enter must delete no words, so slashes in addresses such as
+ * "https://example.com/text" don't count. Nor do those between words, as in "图片/视频": there, only Latin
+ * letters name a command.
  */
 export const slashQuery = (text: string): TypedQuery | null => {
   const found = readSlash(text)
-  const before = found && text.slice(Math.max(0, found.at - 2000), found.at)
-  return before === null || addressStart.test(before) ? null : found
+  if (!found) return null
+  const before = text.slice(Math.max(0, found.at - 2000), found.at)
+  const isWord = endOfWord.test(before) && /[^\x21-\x7e]/.test(found.query)
+  return isWord || addressStart.test(before) ? null : found
 }
 
 // Tags

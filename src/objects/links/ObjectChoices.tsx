@@ -14,6 +14,7 @@ import {
 } from "#shared/controls/CommandList.tsx"
 import {
   hasExactTitleMatch,
+  isFoundWhole,
   rankObjectMatches,
   tagLastUse,
   tagPickerLists,
@@ -91,6 +92,21 @@ export const ObjectChoices = ({
         ))}
       </CommandGroup>
     )
+  const creation = canCreate && (
+    <CommandItem
+      value="create"
+      data-create=""
+      onSelect={() => {
+        onCreate(wanted)
+        settle()
+      }}
+    >
+      <Plus aria-hidden />
+      <span className="truncate">{createLabel(wanted)}</span>
+    </CommandItem>
+  )
+  // Enter takes the first row, which must not be a name with only some of the words.
+  const isNewFirst = !isFoundWhole(rest, wanted)
   return (
     <CommandList label={placeholder} shouldFilter={false}>
       <CommandInput
@@ -104,21 +120,10 @@ export const ObjectChoices = ({
         {!recent.length && !rest.length && !canCreate && (
           <CommandEmpty>{translate("picker.empty")}</CommandEmpty>
         )}
+        {isNewFirst && creation}
         {group(recentLabel, recent)}
         {group(restLabel, rest)}
-        {canCreate && (
-          <CommandItem
-            value="create"
-            data-create=""
-            onSelect={() => {
-              onCreate(wanted)
-              settle()
-            }}
-          >
-            <Plus aria-hidden />
-            <span className="truncate">{createLabel(wanted)}</span>
-          </CommandItem>
-        )}
+        {!isNewFirst && creation}
       </CommandResults>
     </CommandList>
   )

@@ -49,16 +49,17 @@ export const tagPickerLists = (
 }
 
 /**
- * What is called exactly so comes first, then titles that begin with the query, those that contain it,
- * aliases that do, and names with its words. Names that only match without accents follow in the same order.
+ * What is called exactly so comes first, then titles that begin with the query, those that contain it, and
+ * aliases that do. Names that only match without accents follow in the same order, and then those that have
+ * only its words.
  */
 const tierOf = (match: NameMatch): number => {
   const { closeness: found, isPlain, key, text, alias } = match
+  if (!isWholeMatch(match)) return isPlain ? 9 : 8
   const ofTitle = key.startsWith(text) ? 1 : 2
   const ofText = alias === undefined ? ofTitle : 3
-  const ofPart = isWholeMatch(match) ? ofText : 4
-  const tier = found <= closeness.leaf ? 0 : ofPart
-  return isPlain ? tier + 5 : tier
+  const tier = found <= closeness.leaf ? 0 : ofText
+  return isPlain ? tier + 4 : tier
 }
 
 export const rankObjectMatches = (
@@ -84,6 +85,12 @@ export const rankObjectMatches = (
       recency(b.object) - recency(a.object) ||
       compareTitlesZh(a.object, b.object),
   ).map(({ object }) => object)
+}
+
+/** Whether a name contains the query, and not only its words. The best match is enough to know. */
+export const isFoundWhole = ([best]: readonly ObjectRecord[], query: string): boolean => {
+  const match = best && nameMatcher(query)(best)
+  return Boolean(match && isWholeMatch(match))
 }
 
 export const hasExactTitleMatch = (candidates: readonly ObjectRecord[], query: string): boolean => {
