@@ -115,6 +115,26 @@ test("an at sign in an address takes no letter away", async () => {
   ])
 })
 
+test("behind an address, the sentence goes on in the line, also with an input method", async () => {
+  const link = "lin@example.com,mailto:lin@example.com"
+  const { compose, page } = playground
+  for (const write of [
+    () => page.keyboard.insertText("，"),
+    () => compose(",", "，"),
+    () => compose(",shuo", "，说"),
+  ]) {
+    await edit([])
+    await page.keyboard.insertText("发邮件给")
+    await type("lin@example.com")
+    await write()
+    await compose("ming", "明")
+    await press("Enter")
+    await type("Next")
+    const [first = "", second, rest = ""] = await written()
+    expect([first, second, rest.replace("说", "")]).toEqual(["发邮件给", link, "，明"])
+  }
+})
+
 test("an at sign behind a word is text until a note is chosen, and can be taken back", async () => {
   await edit([])
   await type("react@19 and root@Kyo")

@@ -148,7 +148,8 @@ const linkRule: InputRule = (change, text) => {
 
 // Addresses
 
-const addressEnds = /[\s，。；！？、]/
+/** What follows an address that was typed to its end. */
+export const addressEnds = /[\s，。；！？、]/
 /** A line break or a link to a note also ends a word. */
 const wordEdge = new RegExp(`[\\s${objectCharacter}]`)
 const sentenceEnd = /^[.,;:!?…)\]}>"'”’）】」』》]*$/

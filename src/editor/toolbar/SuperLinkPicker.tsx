@@ -22,6 +22,7 @@ import { pressKey } from "../typedAhead/typedKeys.ts"
 import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
 import {
   currentSuperLink,
+  goesOnInLine,
   hasExactName,
   isBehindWord,
   isMailAddress,
@@ -94,7 +95,8 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   /** The row that was chosen by the arrow keys. */
   const [chosen, setChosen] = useState<number | null>(null)
   const list = useRef<HTMLDivElement>(null)
-  const items = moreFor === null ? superLinkItems(objects, query) : classRows(moreFor)
+  const isTyped = query !== snapshot?.text.trim()
+  const items = moreFor === null ? superLinkItems(objects, query, isTyped) : classRows(moreFor)
   const [isInWord] = useState(() => isBehindWord(snapshot))
   // Behind an "@" in a sentence, the first row is only highlighted if a note has that name.
   const isName = !replacesAtSign(snapshot) || (!isInWord && hasExactName(objects, items[0], query))
@@ -123,7 +125,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   }
   const leaveClasses = () => {
     setMoreFor(null)
-    const rows = superLinkItems(objects, query)
+    const rows = superLinkItems(objects, query, isTyped)
     setChosen(
       Math.max(
         0,
@@ -142,11 +144,11 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     }
   }
 
-  const type = (text: string) => {
+  const type = (text: string, isComposing = false) => {
     // A blank right behind the "@", or behind a text that is no name, continues the sentence.
-    const isLone = snapshot?.insert && !query && text.trim() === ""
-    const isPartOfWord = (isInWord && chosen === null) || isMailAddress(snapshot, query)
-    if (isLone || (isPartOfWord && text === `${query} `)) return keepTyped(view, text)
+    const isLone = snapshot?.insert && !query && /^\s+$/.test(text)
+    const isOver = isLone || goesOnInLine(snapshot, text, isInWord && chosen === null)
+    if (isOver && !isComposing) return keepTyped(view, text)
     setQuery(text)
     setMoreFor(null)
     setChosen(null)
@@ -200,7 +202,10 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
           aria-activedescendant={items[index] && `super-link-${index}`}
           aria-label={name}
           placeholder={translate("mediaDialogs.enterATitleOrAlias")}
-          onChange={event => type(event.target.value)}
+          onChange={({ target, nativeEvent }) =>
+            type(target.value, (nativeEvent as InputEvent).isComposing)
+          }
+          onCompositionEnd={event => type(event.currentTarget.value)}
           onKeyDown={press}
         />
       </div>

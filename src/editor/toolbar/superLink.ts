@@ -33,7 +33,7 @@ import { blockRefText, objectTitleOrMissing } from "../content/linkLooks.ts"
 import { isNameTaken, newObjectRows } from "../menus/objectSuggestions.ts"
 import type { SuggestItem, SuggestItemOf } from "../menus/suggestState.ts"
 import { holdsCode, textStart } from "../surface/editorText.ts"
-import { linkAddressAtCaret } from "../surface/inputRules.ts"
+import { addressEnds, linkAddressAtCaret } from "../surface/inputRules.ts"
 import {
   closeFormatToolbar,
   formatToolbarStore,
@@ -140,6 +140,21 @@ export const isMailAddress = (snapshot: SuperLinkSnapshot | null, typed: string)
   return link !== undefined && /^\p{P}*$/u.test(text.slice(link.end))
 }
 
+const beforeAddressEnd = new RegExp(`(?=${addressEnds.source})`)
+
+/**
+ * Whether the text has left the address or the word to which the "@" belongs, as in "react@19 is out" and
+ * "给lin@example.com，说明". It then goes on in the line.
+ */
+export const goesOnInLine = (
+  snapshot: SuperLinkSnapshot | null,
+  text: string,
+  isInWord: boolean,
+): boolean => {
+  const end = text.search(addressEnds)
+  return end >= 0 && (isInWord || isMailAddress(snapshot, text.slice(0, end)))
+}
+
 /** Closes the list and inserts the text of its field behind the "@". */
 export const keepTyped = (view: EditorView, typed: string): void => {
   const { mention } = formatToolbarStore.getState()
@@ -149,10 +164,11 @@ export const keepTyped = (view: EditorView, typed: string): void => {
   // If the line was changed meanwhile, the text goes where the caret is now.
   if (isChanged) view.focus()
   if (!typed) return
-  const text = typed.trimEnd()
-  const change = view.state.tr.insertText(text)
-  const blanks = typed.slice(text.length)
-  if (blanks) linkAddressAtCaret(change).insertText(blanks)
+  const change = view.state.tr
+  for (const piece of typed.split(beforeAddressEnd)) {
+    if (addressEnds.test(piece[0]!)) linkAddressAtCaret(change)
+    change.insertText(piece)
+  }
   view.dispatch(change.scrollIntoView())
 }
 
@@ -241,11 +257,14 @@ export const titleTokens = (text: string): TitleTokens => {
 
 const lengthOf = (tokens: readonly string[]): number => tokens.join("").length
 
+/** Whether the words name a number that the title lacks: "Plan 2024" isn't "Plan 2023". */
+const hasOtherNumber = (title: TitleTokens, words: TitleTokens): boolean =>
+  title.numbers.length > 0 && words.numbers.some(number => !title.numbers.includes(number))
+
 /** How well a title matches the words, from 0 to 10000. */
 export const superLinkScore = (title: TitleTokens, words: TitleTokens): number => {
   if (title.key === words.key) return 10_000
-  const isOtherNumber = title.numbers.join("|") !== words.numbers.join("|")
-  if (title.numbers.length && words.numbers.length && isOtherNumber) return 0
+  if (hasOtherNumber(title, words)) return 0
   if (title.key.includes(words.key)) return title.key.startsWith(words.key) ? 8500 : 8000
   const shared = words.tokens.filter(token => title.tokens.includes(token))
   const share = lengthOf(shared) / Math.max(1, lengthOf(words.tokens))
@@ -297,14 +316,18 @@ const compare = (a: Candidate, b: Candidate): number =>
 const superLinkCandidates = (
   objects: Objects,
   query: string,
+  isTyped: boolean,
   limit = 8,
 ): SuggestItemOf<"object">[] => {
   const words = titleTokens(query)
   const matchOf = nameMatcher(query)
+  /** While somebody types, the last number can go on. */
+  const isOther = (object: ObjectRecord) =>
+    !isTyped && tokensOf(object).every(title => hasOtherNumber(title, words))
   const candidateOf = (object: ObjectRecord): Candidate => {
     if (!words.key) return { object, rank: 0, score: 1 }
     const match = matchOf(object)
-    if (match && match.closeness <= closeness.words) {
+    if (match && match.closeness <= closeness.words && !isOther(object)) {
       return { object, rank: rankOfMatch(object, match), score: 1 }
     }
     const score = Math.max(...tokensOf(object).map(title => superLinkScore(title, words)))
@@ -329,8 +352,12 @@ export const hasExactName = (objects: Objects, item: SuggestItem | undefined, qu
   return Boolean(object) && (!words.key || tokensOf(object as ObjectRecord).some(isLike))
 }
 
-/** The matching notes, and then rows for new ones. */
-export const superLinkItems = (objects: Objects, query: string): SuggestItem[] => {
+/** The matching notes, and then rows for new ones. A selected text isn't typed, but complete. */
+export const superLinkItems = (
+  objects: Objects,
+  query: string,
+  isTyped: boolean,
+): SuggestItem[] => {
   const isNew = titleKey(query) !== "" && !isNameTaken(objects, query)
-  return [...superLinkCandidates(objects, query), ...(isNew ? newObjectRows(query) : [])]
+  return [...superLinkCandidates(objects, query, isTyped), ...(isNew ? newObjectRows(query) : [])]
 }
