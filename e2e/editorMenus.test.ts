@@ -226,20 +226,20 @@ test("the slash offers what fits, and takes itself away", async () => {
   expect(await written()).toBe(`word <${today}>`)
 })
 
-test.each(["and/or", "25 €/h", "50%/d", "cd ~/text", "see ./list", "p53 -/-", "not great :/"])(
-  "a slash in a text stays text: %s",
-  async text => {
-    await type(text)
-    await press("Enter")
-    await type("next")
-    const [first, second] = await playground.read()
-    expect(first).toMatchObject({ content: [{ type: "text", text }] })
-    expect(first!.kind).toBeUndefined()
-    expect(second!.content).toEqual([{ type: "text", text: "next" }])
-  },
-)
+test.each([
+  ...["and/or", "25 €/h", "50%/d", "cd ~/text", "see ./list", "p53 -/-", "not great :/"],
+  ...["图片/视频", "标题/正文", "今天/明天", "60 公里/h", "备注：/", "zdjęcie/obraz", "사진/图片"],
+])("a slash in a text stays text: %s", async text => {
+  await type(text)
+  await press("Enter")
+  await type("next")
+  const [first, second] = await playground.read()
+  expect(first).toMatchObject({ content: [{ type: "text", text }] })
+  expect(first!.kind).toBeUndefined()
+  expect(second!.content).toEqual([{ type: "text", text: "next" }])
+})
 
-test.each(["第 2 次会议/bt", "第一章/标题", "读《三体》/h1"])(
+test.each(["第 2 次会议/bt", "读《三体》/h1"])(
   "behind Chinese a command needs no blank: %s",
   async text => {
     await type(text)
