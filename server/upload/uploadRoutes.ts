@@ -1,14 +1,12 @@
 import type { IncomingMessage } from "node:http"
 import { longestValue } from "#model/blocks/block.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { commitInSteps } from "../fairness/groupCommit.ts"
 import type { Route } from "../http/exchange.ts"
 import { readJsonChunks } from "../http/readBody.ts"
 import { failure, json } from "../http/reply.ts"
-import { lastOp } from "../sync/opReader.ts"
 import { restoredFrom, startsToTell } from "../sync/serverStarts.ts"
-import { uploadSteps } from "./handleUpload.ts"
 import { MalformedUpload, mostOps } from "./uploadProtocol.ts"
+import { commitWaiting, readWaiting } from "./waitingUploads.ts"
 
 /**
  * The limits of an upload. They are far above what anybody writes at once, since a refused upload blocks
@@ -129,11 +127,14 @@ export const readUpload = async (request: IncomingMessage): Promise<unknown> => 
     const frame = cutter.end()
     if (frame.length > longestFrame) throw failure(413, "too_large")
     const body: unknown = JSON.parse(frame)
-    if (!isRecord(body) || !Array.isArray(body.ops)) return body
-    return {
-      ...body,
-      ops: body.ops.map(place => (Array.isArray(place) ? changes[place[0]] : place)),
-    }
+    if (!isRecord(body)) return body
+    const putBack = (place: unknown) => (Array.isArray(place) ? changes[place[0]] : place)
+    return Object.fromEntries(
+      Object.entries(body).map(([name, value]) => [
+        name,
+        Array.isArray(value) ? value.map(putBack) : value,
+      ]),
+    )
   } catch (error) {
     throw error instanceof SyntaxError ? failure(400, "invalid_json") : error
   }
@@ -150,9 +151,9 @@ export const uploadRoutes: readonly Route[] = [
       const serverStart = startsToTell(store, known)
       if (lost !== null) return json({ restoredFrom: lost, serverStart }, 409)
       try {
-        const steps = uploadSteps(store, account, body)
-        const answer = await commitInSteps(store, account.id, steps)
-        return json({ ...answer, lastOp: lastOp(store).get(), serverStart })
+        const uploads = readWaiting(body)
+        const [answer, ...more] = await commitWaiting(store, account, uploads)
+        return json({ ...answer, ...(uploads.length > 1 && { more }), serverStart })
       } catch (error) {
         if (error instanceof MalformedUpload) throw failure(400, error.message)
         throw error
