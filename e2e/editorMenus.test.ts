@@ -473,19 +473,42 @@ test("the key behind a composed word finds what the word asks for, however soon 
   expect(await page.locator("[data-block-editor] a").innerText()).toBe("example.com")
 })
 
-test("the key that ends a Korean tag is for the text, not for a list that nobody has seen", async () => {
-  const { devtools } = playground
-  await type("#운동화")
-  await press("ArrowDown", "Enter")
-  for (const text of ["운동", "새"]) {
+test("a Korean word is found while its last syllable is composed, and Enter takes only what was shown", async () => {
+  const { devtools, page } = playground
+  const write = async (trigger: string, text: string) => {
     await edit("")
-    await type("#")
-    const range = { selectionStart: 1, selectionEnd: 1 }
-    await devtools.send("Input.imeSetComposition", { text, ...range })
-    await Promise.all([devtools.send("Input.insertText", { text }), ...pressKey(devtools, "Enter")])
+    await type(trigger)
+    for (let end = 1; end <= text.length; end++) {
+      const range = { selectionStart: end, selectionEnd: end }
+      await devtools.send("Input.imeSetComposition", { text: text.slice(0, end), ...range })
+    }
+  }
+  const lines = async () => {
     await type("next")
-    const lines = (await playground.read()).slice(0, 2).map(({ content }) => content[0])
-    expect(lines).toMatchObject([{ text: `#${text}` }, { text: "next" }])
+    const [, second] = await playground.read()
+    return [await written(), second!.content[0]]
+  }
+  const endBy = (text: string, key: string) =>
+    Promise.all([devtools.send("Input.insertText", { text }), ...pressKey(devtools, key)])
+  await type("[[김민수]] #운동화")
+  await press("ArrowDown", "Enter")
+
+  await write("[[", "김민")
+  expect(await highlighted()).toEqual(["김민수"])
+  await endBy("김민", "Enter")
+  expect(await lines()).toEqual(["<김민수>next", { type: "text", text: "something else" }])
+
+  for (const [trigger, text] of [
+    ["#", "새"],
+    ["[[", "김민"],
+  ] as const) {
+    await edit("")
+    await type(trigger)
+    const busy = page.evaluate("for (const end = Date.now() + 200; Date.now() < end; );")
+    const range = { selectionStart: text.length, selectionEnd: text.length }
+    const composed = devtools.send("Input.imeSetComposition", { text, ...range })
+    await Promise.all([busy, composed, endBy(text, "Enter")])
+    expect(await lines()).toEqual([`${trigger}${text}`, { type: "text", text: "next" }])
   }
 })
 

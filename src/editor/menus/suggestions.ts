@@ -74,7 +74,8 @@ const isOpenAt = (kind: SuggestKind, { at }: TypedQuery): boolean => {
   return menu.open && menu.kind === kind && menu.from === positionOf(at)
 }
 
-let openedAt = 0
+/** When the rows for the typed text came. */
+let filledAt = 0
 
 const openMenu = (
   { view }: Typed,
@@ -82,7 +83,7 @@ const openMenu = (
   { at, query }: TypedQuery,
   rows: Partial<SuggestMenu>,
 ): void => {
-  if (!getState().open) openedAt = performance.now()
+  if (!isOpenAt(kind, { at, query }) || getState().query !== query) filledAt = performance.now()
   setState({ open: true, kind, query, ...caretAnchorAt(view, positionOf(at)), ...rows })
 }
 
@@ -256,19 +257,27 @@ const lists: readonly OpenList[] = [
   openSlashMenu,
 ]
 
+const endsInKorean = (text: string): boolean => /\p{Script=Hangul}$/u.test(text)
+
+/**
+ * Whether the letters are still those of the keys, as in "jian'ge" for "间隔". Korean is composed syllable by
+ * syllable and is always readable, and so is everything on Android.
+ */
+const isUnreadable = ({ view, text }: Typed): boolean =>
+  view.composing && !composesEveryWord() && !endsInKorean(text)
+
 export const updateSuggestions = (view: EditorView, blockId: string): void => {
   const { state } = view
   const isCell = outlineStore.getState().editing?.cell !== undefined
-  const isHidden = view.composing && !composesEveryWord()
   const isEarly = !areTitlesKnown()
-  if (isEarly || isHidden || isCell || !state.selection.empty || holdsCode(state)) {
+  if (isEarly || isCell || !state.selection.empty || holdsCode(state)) {
     closeSuggestions()
     if (isEarly) void titlesKnown().then(() => lookAgain(view))
     return
   }
   const { from: caret } = state.selection
   const typed = { view, blockId, text: writtenText(state.doc, caret) }
-  if (!lists.some(open => open(typed))) closeSuggestions()
+  if (isUnreadable(typed) || !lists.some(open => open(typed))) closeSuggestions()
 }
 
 // Choosing
@@ -326,15 +335,13 @@ const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
 }
 
 /**
- * Whether a list of tags was opened by the very key that ends a Korean word, so that nobody has seen it.
- * The key then does what it always does.
+ * Whether the rows came after the key was pressed. Behind a Korean word, whose last syllable the key may only
+ * have ended, it then does what it always does.
  */
-const isUnseenTagList = ({ timeStamp }: Event): boolean => {
-  const { kind, query } = getState()
-  return kind === "tag" && /\p{Script=Hangul}$/u.test(query) && timeStamp < openedAt + 100
-}
+const isUnseen = ({ timeStamp }: Event): boolean =>
+  endsInKorean(getState().query) && timeStamp < filledAt
 
 export const suggestionKeys = keyPlugin(
   (view, event) =>
-    suggestKeyHandled(event.key) && !isUnseenTagList(event) && handleSuggestKey(view, event),
+    suggestKeyHandled(event.key) && !isUnseen(event) && handleSuggestKey(view, event),
 )

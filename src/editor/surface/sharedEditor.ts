@@ -35,7 +35,7 @@ import { moveOffsets } from "#model/store/places.ts"
 import type { StateListener } from "#model/store/stateStore.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
-import { composesEveryWord, coveredByKeyboard } from "#shared/lib/platform.ts"
+import { coveredByKeyboard } from "#shared/lib/platform.ts"
 import { isRightToLeft } from "#shared/lib/textDirection.ts"
 import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content/schema.ts"
 import { closeSuggestions } from "../menus/suggestState.ts"
@@ -328,7 +328,7 @@ const showNews = (outline: OutlineState): void => {
 
 // Events
 
-/** Opens menus for composed text. Where only some letters are composed, none opens during a composition. */
+/** Opens menus for text that was composed, since few input methods write it as it is meant before. */
 const recheckTriggers = afterComposition(view => {
   composition = "none"
   showNews(outlineStore.getState())
@@ -420,8 +420,8 @@ const createView = (): EditorView =>
     dispatchTransaction: transaction => dispatchTransaction(sharedView(), transaction),
     handleDOMEvents: {
       compositionstart: () => {
-        if (composesEveryWord()) recheckTriggers.cancel()
-        else closeMenus()
+        // Whether an open list stays is decided by the first letters.
+        recheckTriggers.cancel()
         composition = "begun"
         return false
       },
