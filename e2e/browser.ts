@@ -11,6 +11,7 @@ import { onTestFinished, TestRunner } from "vitest"
 import { createAccount } from "../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
 import { chromiumArgs, chromiumPath } from "./chromiumPath.ts"
+import { shareWithNextTests } from "./sharedDevices.ts"
 
 type ServerOptions = NonNullable<Parameters<typeof startTestServer>[0]>
 
@@ -50,6 +51,7 @@ export const appDir = process.env.APP_DIR ?? fileURLToPath(new URL("../dist/app"
 const closeAfterTest = (device: BrowserContext): void => {
   const test = TestRunner.getCurrentTest()
   if (test && !test.concurrent) onTestFinished(() => device.close())
+  else shareWithNextTests(device)
 }
 
 /**
@@ -62,6 +64,12 @@ const ignoreInstallOffers = (): void => {
   }
   addEventListener("beforeinstallprompt", ignore, true)
 }
+
+/**
+ * Tests would measure menus that still slide in, and animations take much processor time without a
+ * graphics card. What is about motion asks for it with "no-preference".
+ */
+const standingStill = { reducedMotion: "reduce" } as const
 
 /** With scroll bars, a page has as little room as for people who use a mouse. */
 export const openApp = async (
@@ -86,6 +94,7 @@ export const openApp = async (
         baseURL: server.url,
         locale: "en-US",
         timezoneId: "Asia/Shanghai",
+        ...standingStill,
         serviceWorkers: "block",
         ...contextOptions,
       } as const
@@ -99,7 +108,8 @@ export const openApp = async (
         ? await openPrivate()
         : await chromium.launchPersistentContext("", { ...start, ...profile })
       devices.push(device)
-      if (!isShared) closeAfterTest(device)
+      if (isShared) shareWithNextTests(device)
+      else closeAfterTest(device)
       device.setDefaultTimeout(45_000)
       await device.addInitScript(ignoreInstallOffers)
       if (storageState) await device.setStorageState(storageState)
@@ -159,13 +169,10 @@ const overlayDelay = 500
 
 /** Loads the page, and waits until it reacts to keys and presses. */
 const loadReady = async (page: Page, load: () => Promise<unknown>, sign = outline) => {
-  // Animations take much processor time without a graphics card, and the loading page has many.
-  await page.emulateMedia({ reducedMotion: "reduce" })
   await load()
   await page.locator(sign).first().waitFor()
   await page.waitForTimeout(overlayDelay)
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
-  await page.emulateMedia({ reducedMotion: null })
 }
 
 /** Opens a page on a new device, and waits until it reacts to keys and presses. */

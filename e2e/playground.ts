@@ -5,6 +5,7 @@ import type { TreeOp } from "../src/model/ops/treeOp.ts"
 import type { CaretRequest } from "../src/model/store/outlineState.ts"
 import { chromiumArgs, chromiumPath } from "./chromiumPath.ts"
 import { compose } from "./fastHand.ts"
+import { shareWithNextTests } from "./sharedDevices.ts"
 
 /** Functions that the page provides on `globalThis`. */
 interface PageTools {
@@ -45,7 +46,8 @@ export const openPlayground = async (
     executablePath: chromiumPath(),
     args: [...chromiumArgs, ...browserOptions],
   })
-  const page = await browser.newPage({ locale: "en-US" })
+  const page = await browser.newPage({ locale: "en-US", reducedMotion: "reduce" })
+  shareWithNextTests(page.context())
   // The first page waits until the pages are built.
   await page.goto(inject("pagesUrl") + address, { timeout: 100_000 })
   await page.waitForSelector("[data-block-id]")
