@@ -26,6 +26,10 @@ const notes = [
   { title: "Home", lines: ["first", { to: "Garden" }, ...filler(60)] },
   { title: "Garden", lines: ["Roses", { to: "Roses" }, "Tulips"] },
   { title: "Roses", lines: ["Red ones"] },
+  {
+    title: "Letters",
+    lines: [["In the ", { to: "Garden" }, " of José"], "The garden doesn’t sleep"],
+  },
 ]
 
 beforeAll(async () => {
@@ -150,6 +154,40 @@ test("matches far away are marked, come into sight and are replaced in one step"
   await expect.poll(() => count.innerText()).toBe("1 of 3")
   await page.keyboard.press("Escape")
   await expect.poll(() => marked("note-find")).toEqual([])
+})
+
+test("what stands on the page is found, in links too, which a replacement leaves alone", async () => {
+  await showNote("Letters")
+  const current = () => marked("note-find-current")
+  const count = page.locator("[data-find-count]")
+  const search = async (text: string) => {
+    await page.keyboard.press("Control+f")
+    await page.getByRole("textbox", { name: "Find" }).waitFor()
+    await page.keyboard.press("Control+a")
+    await page.keyboard.type(text)
+  }
+  for (const [text, found] of [
+    ["the garden of jose", "the Garden of José"],
+    ["doesn't", "doesn’t"],
+    ["den of", "den of"],
+  ] as const) {
+    await search(text)
+    await expect.poll(current).toEqual([found])
+  }
+  await search("garden")
+  await expect.poll(() => count.innerText()).toBe("1 of 2")
+  await page.keyboard.press("Control+h")
+  await page.keyboard.type("park")
+  await page.keyboard.press("Enter")
+  await expect.poll(() => count.innerText()).toBe("2 of 2")
+  await page.keyboard.press("Enter")
+  await expect.poll(texts).toContain("The park doesn’t sleep")
+  await expect.poll(current).toEqual(["Garden"])
+  await search("the park")
+  await expect.poll(current).toEqual(["The park"])
+  await page.keyboard.press("Control+Enter")
+  await page.keyboard.type(" itself")
+  await expect.poll(texts).toContain("The park itself doesn’t sleep")
 })
 
 test("keys lead to the ends of a long note, and a search leads back to the caret", async () => {

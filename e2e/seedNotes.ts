@@ -10,12 +10,14 @@ import type { Store } from "../server/store/openStore.ts"
 import { spacesOfUser } from "../server/store/ownRows.ts"
 import { goTo, openNote, outline, type TestApp, waitUntilSaved } from "./browser.ts"
 
+/** A text, or a link to the note with this title. */
+type SeededText = string | { readonly to: string }
+
 export interface SeededNote {
   readonly title: string
   readonly classId?: string
   readonly properties?: Readonly<Record<string, unknown>>
-  /** The lines of the note: a text, or a link to the note with this title. */
-  readonly lines?: readonly (string | { readonly to: string })[]
+  readonly lines?: readonly (SeededText | readonly SeededText[])[]
 }
 
 export interface SeededDevice {
@@ -57,10 +59,14 @@ export const seedNotes = async (
   const [spaceId = ""] = spacesOfUser(store, account.id)
   const ids = Object.fromEntries(notes.map(({ title }) => [title, crypto.randomUUID()]))
   const now = new Date().toISOString()
-  const contentOf = (line: string | { readonly to: string }): InlineContent =>
-    typeof line === "string"
-      ? [{ type: "text", text: line }]
-      : [{ type: "wikiLink", attrs: { id: ids[line.to]! } }]
+  const contentOf = (line: SeededText | readonly SeededText[]): InlineContent =>
+    [line]
+      .flat()
+      .map(text =>
+        typeof text === "string"
+          ? { type: "text", text }
+          : { type: "wikiLink", attrs: { id: ids[text.to]! } },
+      )
   store.transaction(() => {
     if (inPlace) removeNotes(store, spaceId)
     const shared = {

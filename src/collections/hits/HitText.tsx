@@ -1,7 +1,7 @@
 import { useEffect } from "react"
-import { escapePattern } from "#model/find/findMatches.ts"
 import { searchTerms } from "#model/find/searchTerms.ts"
-import { plainKey, searchKey, withoutAccents } from "#model/titles/titleKeys.ts"
+import { escapePattern, typedPattern } from "#model/find/typedPattern.ts"
+import { searchKey, withoutAccents } from "#model/titles/titleKeys.ts"
 import { dimTitlePrefix } from "#model/titles/titlePaths.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
@@ -22,53 +22,11 @@ const patternRanges = (text: string, pattern: string): TextRange[] =>
   ])
 
 /**
- * Finds the query without accents. A letter without its accent may be longer or shorter,
- * so places are counted along.
- */
-const findPlain = (text: string, needle: string): TextRange[] => {
-  if (!plainKey(text).includes(needle)) return []
-  let plain = ""
-  const places: number[] = []
-  let at = 0
-  for (const letter of text) {
-    const key = plainKey(letter)
-    plain += key
-    for (let i = 0; i < key.length; i++) places.push(at)
-    at += letter.length
-  }
-  places.push(at)
-  const ranges: TextRange[] = []
-  for (let from = plain.indexOf(needle); from >= 0; ) {
-    const to = from + needle.length
-    ranges.push([places[from]!, places[to]!])
-    from = plain.indexOf(needle, to)
-  }
-  return ranges
-}
-
-/**
- * Finds the query in the text. If it doesn't occur, blanks between its letters are allowed, since web
- * pages sometimes have them.
+ * Finds the query in the text, with or without accents. If it doesn't occur, blanks between its letters are
+ * allowed, since web pages sometimes have them.
  */
 const findOccurrences = (text: string, needle: string): TextRange[] => {
-  const lower = searchKey(text)
-  const plainNeedle = withoutAccents(needle)
-  if (plainNeedle !== needle || withoutAccents(lower) !== lower) {
-    const plain = findPlain(text, plainNeedle)
-    if (plain.length) return plain
-  }
-  // Some letters change their length in lower case. Places in that text would
-  // then be wrong in the original.
-  if (lower.length !== text.length) {
-    const plain = patternRanges(text, escapePattern(needle))
-    if (plain.length) return plain
-  }
-  const ranges: TextRange[] = []
-  if (lower.length === text.length) {
-    for (let at = lower.indexOf(needle); at >= 0; at = lower.indexOf(needle, at + needle.length)) {
-      ranges.push([at, at + needle.length])
-    }
-  }
+  const ranges = patternRanges(text, typedPattern(withoutAccents(needle), true))
   if (ranges.length) return ranges
   const letters = [...needle.replace(/\s+/g, "")]
   return letters.length ? patternRanges(text, letters.map(escapePattern).join("\\s*")) : []

@@ -32,7 +32,7 @@ export interface WikiLinkAttrs {
   readonly tag?: "bare" | "explicit"
 }
 
-interface BlockRefNode {
+export interface BlockRefNode {
   readonly type: "blockRef"
   readonly attrs: { readonly id: string }
   readonly marks?: readonly InlineMark[]

@@ -2,7 +2,15 @@ import { expect, test } from "vitest"
 import type { BlockSpec } from "../blocks/block.ts"
 import { treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { textToContent } from "../content/contentText.ts"
-import { type FindMatch, findInObject, findInText, nextMatchIndex } from "./findMatches.ts"
+import type { InlineContent } from "../content/inlineContent.ts"
+import {
+  type FindMatch,
+  findInObject,
+  findInOutline,
+  findInText,
+  nextMatchIndex,
+  type ReadLink,
+} from "./findMatches.ts"
 
 test.each<[string, string, boolean, number[][]]>([
   [
@@ -29,6 +37,17 @@ test.each<[string, string, boolean, number[][]]>([
   ["İzmir foo", "FOO", false, [[6, 9]]],
   ["a.c $& (x)", ".C $& (", false, [[1, 8]]],
   ["a\ufffcb", "\ufffc", true, []],
+  [
+    "don’t and don't",
+    "don't",
+    true,
+    [
+      [0, 5],
+      [10, 15],
+    ],
+  ],
+  ["12\u00a0km", "12 km", true, [[0, 5]]],
+  ["Café", "cafe", false, []],
   ["😀", "\ud83d", true, []],
   [
     "x".repeat(300_000),
@@ -47,6 +66,38 @@ const line = (id: string, text: string, more?: Partial<BlockSpec>): BlockSpec =>
   id,
   content: textToContent(text),
   ...more,
+})
+
+const named = { type: "wikiLink", attrs: { id: "n", label: "civil war" } } as const
+const tag = { type: "wikiLink", attrs: { id: "t", label: "Café" } } as const
+const content: InlineContent = [
+  { type: "text", text: "The " },
+  named,
+  { type: "text", text: " of 1861, naïve " },
+  tag,
+  { type: "text", text: "!" },
+]
+
+test.each<[string, boolean, Partial<FindMatch>[]]>([
+  ["the civil", false, [{ from: 0, to: 5, links: { start: 0, end: 5 } }]],
+  ["war of", false, [{ from: 4, to: 8, links: { start: 6, end: 0 } }]],
+  ["IVI", false, [{ from: 4, to: 5, links: { start: 1, end: 4 } }]],
+  ["the civil war of", false, [{ from: 0, to: 8, links: { start: 0, end: 0 } }]],
+  ["#cafe!", false, [{ from: 21, to: 23, links: { start: 0, end: 0 } }]],
+  ["naive", false, [{ from: 15, to: 20 }]],
+  ["naïve", false, [{ from: 15, to: 20 }]],
+  ["nàive", false, []],
+  ["naive", true, []],
+  ["o", false, [{ from: 6, to: 7 }]],
+])("%j is found as people read it (match case: %j)", (query, matchCase, found) => {
+  const tree = treeFromSpecs([{ id: "a", content }], 1)
+  const read = ({ type, attrs }: Parameters<ReadLink>[0]) => ({
+    sign: attrs.id === "t" ? "#" : "",
+    text: (type === "wikiLink" && attrs.label) || "",
+  })
+  expect(findInOutline(tree, "notes", query, matchCase, null, read)).toEqual(
+    found.map(match => ({ part: "notes", blockId: "a", ...match })),
+  )
 })
 
 test("matches come in reading order, from cells and closed blocks too", () => {

@@ -9,8 +9,15 @@ import {
   objectCharacter,
   sliceContent,
 } from "../content/contentText.ts"
-import type { InlineContent } from "../content/inlineContent.ts"
+import type {
+  BlockRefNode,
+  InlineContent,
+  InlineNode,
+  WikiLinkNode,
+} from "../content/inlineContent.ts"
 import { tableCellsOf } from "../kinds/table.ts"
+import { isTaskLinkBlock } from "../tasks/taskModel.ts"
+import { typedPattern } from "./typedPattern.ts"
 
 /** The text from `from` up to, not including, `to`. */
 export type TextSpan = readonly [from: number, to: number]
@@ -20,8 +27,18 @@ export interface FindMatch {
   readonly blockId: string
   /** The cell, if the match is in a table. */
   readonly cell?: readonly [row: number, column: number]
+  /** A link counts as one character here, like everywhere. */
   readonly from: number
   readonly to: number
+  /** Set if the match has text of a link, which nothing can replace. */
+  readonly links?: MatchedLinks
+}
+
+export interface MatchedLinks {
+  /** Where the match begins in the text of its first character, if that is a link. */
+  readonly start: number
+  /** Where it ends in the text of its last character, if that is a link. */
+  readonly end: number
 }
 
 /** Yields one span at a time, so that the whole text isn't searched for the first match alone. */
@@ -40,14 +57,11 @@ function* findPattern(text: string, pattern: RegExp): Generator<TextSpan> {
 /** Engines refuse expressions of some ten thousand characters; such a query is pasted text. */
 const longestPattern = 2000
 
-/**
- * Compares character by character: expressions fold case one to one, so that a match is as long as it
- * was written and its offsets hold in the text itself.
- */
-const spanFinder = (query: string, matchCase: boolean): FindSpans => {
+/** `isLoose` also finds letters with accents for those typed without. */
+const spanFinder = (query: string, matchCase: boolean, isLoose = false): FindSpans => {
   if (!query || query.includes(objectCharacter)) return () => []
   if (query.length > longestPattern) return text => findExactly(text, query)
-  const pattern = new RegExp(escapePattern(query), matchCase ? "gu" : "giu")
+  const pattern = new RegExp(typedPattern(query, isLoose && !matchCase), matchCase ? "gu" : "giu")
   return text => findPattern(text, pattern)
 }
 
@@ -56,30 +70,89 @@ export const findInText = (text: string, query: string, matchCase: boolean): Ite
 
 export const isSearchable = (kind: string | undefined): boolean => !kindCaps(kind).findSkip
 
+/** How the page shows a link or reference: its text, and the sign before it, which isn't part of that. */
+export interface ShownLink {
+  readonly sign?: string
+  readonly text: string
+}
+
+export type ReadLink = (node: WikiLinkNode | BlockRefNode) => ShownLink
+
+type ContentMatch = Pick<FindMatch, "from" | "to" | "links">
+
+/** Finds what people read, in links and across their edges, too. */
+function* findAcrossLinks(
+  content: InlineContent,
+  findSpans: FindSpans,
+  readLink: ReadLink,
+): Generator<ContentMatch> {
+  /** The links by their places in the text as it is read. `offset` is that in the content. */
+  const links: { start: number; textStart: number; end: number; offset: number }[] = []
+  let text = ""
+  let offset = 0
+  for (const node of content) {
+    const start = text.length
+    if (node.type === "text") text += node.text
+    else if (node.type === "hardBreak") text += "\n"
+    else {
+      const { sign = "", text: read } = readLink(node)
+      text += sign + read
+      links.push({ start, textStart: start + sign.length, end: text.length, offset })
+    }
+    offset += node.type === "text" ? node.text.length : 1
+  }
+  for (const [from, to] of findSpans(text)) {
+    const before = links.findLast(({ start }) => start <= from)
+    const last = links.findLast(({ start }) => start < to)
+    const first = before && from < before.end ? before : undefined
+    const ending = last && to <= last.end ? last : undefined
+    const touched = last && last.end > from
+    yield {
+      from: first ? first.offset : from - (before ? before.end - before.offset - 1 : 0),
+      to: ending ? ending.offset + 1 : to - (last ? last.end - last.offset - 1 : 0),
+      ...(touched && {
+        links: {
+          start: first ? Math.max(0, from - first.textStart) : 0,
+          end: ending ? Math.max(1, to - ending.textStart) : 0,
+        },
+      }),
+    }
+  }
+}
+
+const isLink = ({ type }: InlineNode): boolean => type === "wikiLink" || type === "blockRef"
+
+/**
+ * The matches in an outline, in reading order. With `readLink` it is searched as people read it: in the
+ * texts of links, too, and with accents that nobody has typed.
+ */
 export const findInOutline = (
   tree: TreeView,
   part: ObjectPart,
   query: string,
   matchCase: boolean,
   scope: string | null = null,
+  readLink?: ReadLink,
 ): FindMatch[] => {
   if (!query || (scope !== null && !tree.blocks.has(scope))) return []
-  const spansIn = spanFinder(query, matchCase)
+  const findSpans = spanFinder(query, matchCase, readLink !== undefined)
+  function* findInContent(content: InlineContent): Generator<ContentMatch> {
+    if (readLink && content.some(isLink)) yield* findAcrossLinks(content, findSpans, readLink)
+    else for (const [from, to] of findSpans(contentPlainText(content))) yield { from, to }
+  }
   const matches: FindMatch[] = []
   for (const blockId of scope === null ? documentOrder(tree) : subtreeIds(tree, scope)) {
     const block = tree.blocks.get(blockId)!
     if (kindHolds(block.kind, "cells")) {
       tableCellsOf(block)?.forEach((cells, row) => {
         cells.forEach((content, column) => {
-          for (const [from, to] of spansIn(contentPlainText(content))) {
-            matches.push({ part, blockId, cell: [row, column], from, to })
+          for (const found of findInContent(content)) {
+            matches.push({ part, blockId, cell: [row, column], ...found })
           }
         })
       })
-    } else if (isSearchable(block.kind)) {
-      for (const [from, to] of spansIn(contentPlainText(block.content))) {
-        matches.push({ part, blockId, from, to })
-      }
+    } else if (isSearchable(block.kind) || (readLink && isTaskLinkBlock(block))) {
+      for (const found of findInContent(block.content)) matches.push({ part, blockId, ...found })
     }
   }
   return matches
@@ -90,11 +163,12 @@ export const findInObject = (
   query: string,
   matchCase: boolean,
   scope: { readonly part: ObjectPart; readonly scope: string } | null = null,
+  readLink?: ReadLink,
 ): FindMatch[] => {
   const parts = scope ? [scope.part] : findPartOrder
   return parts.flatMap(part => {
     const tree = trees[part]
-    return tree ? findInOutline(tree, part, query, matchCase, scope?.scope) : []
+    return tree ? findInOutline(tree, part, query, matchCase, scope?.scope, readLink) : []
   })
 }
 
@@ -150,6 +224,3 @@ export const replaceSpans = (
   }
   return joinContent(...pieces, sliceContent(content, end, contentLength(content)))
 }
-
-/** Escapes a text, so that a regular expression finds exactly that. */
-export const escapePattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")

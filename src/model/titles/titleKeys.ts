@@ -21,7 +21,7 @@ export const searchKey = (text: string): string =>
  * The accents of Latin, Greek, Cyrillic, Hebrew and Arabic letters. In Japanese and Indian scripts
  * such marks make other letters.
  */
-const accents =
+export const accents =
   /[\u0300-\u036f\u0591-\u05bd\u05bf\u05c1\u05c2\u05c4\u05c5\u05c7\u0640\u064b-\u065f\u0670]/g
 const mayHaveAccents = /[\u00c0-\u06ff\u1e00-\u1fff]/
 

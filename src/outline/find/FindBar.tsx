@@ -1,7 +1,7 @@
 /** The bar to find and replace text in the note on one side of the window. */
 import { CaseSensitive, ChevronDown, ChevronRight, ChevronUp, X } from "lucide-react"
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react"
-import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
+import { combinationLabel, shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { type FindHost, getFindHost } from "#core/navigation/notes/findHost.ts"
 import { useRoute } from "#core/navigation/routes/router.ts"
 import { panelStore } from "#core/navigation/tabs/panel.ts"
@@ -17,13 +17,14 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { KeyHint } from "#shared/controls/KeyHints.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showRow } from "../commands/leaveZoom.ts"
 import { currentIndex, findInNote } from "./findInNote.ts"
 import { clearFindMarks, drawFindMarks, findScroller } from "./findMarks.ts"
 import { replaceAll, replaceCurrent } from "./findReplace.ts"
-import { revealCurrentMatch, stepToMatch, stopRevealing } from "./findReveal.ts"
+import { revealCurrentMatch, stepToMatch, stopRevealing, writeAtMatch } from "./findReveal.ts"
 import { type FindState, findStore } from "./findState.ts"
 
 /**
@@ -131,6 +132,7 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
     const { key, shiftKey, altKey, metaKey, ctrlKey, target } = event
     const isEnterIn = (field: typeof findField) => key === "Enter" && target === field.current
     if (key === "Escape") closeFindBar(host)
+    else if (isEnterIn(findField) && (metaKey || ctrlKey)) writeAtMatch(host)
     else if (isEnterIn(findField)) stepToMatch(host, shiftKey ? -1 : 1)
     else if (isEnterIn(replaceField)) {
       if ((metaKey || ctrlKey) && !altKey) replaceAll(host)
@@ -147,6 +149,8 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
   }
 
   const isNothing = !matches.length
+  // Nothing can replace the text of a link.
+  const isFixed = matches.every(({ links }) => links)
   return (
     <section
       aria-label={translate("noteFind.menu")}
@@ -231,6 +235,11 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
           <X aria-hidden />
         </IconButton>
       </div>
+      {!isNothing && (
+        <p className="flex justify-end px-1 text-xs text-muted-foreground max-md:hidden touch:hidden">
+          <KeyHint keys={combinationLabel("Mod+Enter")}>{translate("noteFind.write")}</KeyHint>
+        </p>
+      )}
       {replaceOpen && (
         <div className="flex items-center gap-1.5 max-md:flex-wrap md:ps-7">
           <TextInput
@@ -242,10 +251,10 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
             className="min-w-0 flex-1 max-md:basis-full"
             onChange={event => findStore.setState({ replacement: event.target.value })}
           />
-          <Button size="sm" disabled={isNothing} onClick={() => replaceCurrent(host)}>
+          <Button size="sm" disabled={isFixed} onClick={() => replaceCurrent(host)}>
             {translate("noteFind.replace")}
           </Button>
-          <Button size="sm" disabled={isNothing} onClick={() => replaceAll(host)}>
+          <Button size="sm" disabled={isFixed} onClick={() => replaceAll(host)}>
             {translate("noteFind.replaceAll")}
           </Button>
         </div>

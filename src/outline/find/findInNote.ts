@@ -3,6 +3,7 @@
  * the rows.
  */
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
+import { blockRefText, objectTitleOrMissing } from "#editor/content/linkLooks.ts"
 import {
   type BlockTree,
   findPartOrder,
@@ -10,10 +11,12 @@ import {
   type ObjectPart,
   treeKey,
 } from "#model/blocks/block.ts"
-import { type FindMatch, findInObject } from "#model/find/findMatches.ts"
+import { linkLabel } from "#model/content/contentText.ts"
+import { type FindMatch, findInObject, type ReadLink } from "#model/find/findMatches.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
-import { partPaneKey } from "#model/store/outlineState.ts"
+import { linkedObject, partPaneKey } from "#model/store/outlineState.ts"
 import { type DispatchTarget, outlineStore } from "#model/store/outlineStore.ts"
+import { isTag } from "#model/titles/objectNames.ts"
 import { findStore } from "./findState.ts"
 
 const { getState } = outlineStore
@@ -47,6 +50,14 @@ const treesOf = (host: FindHost): Partial<Record<ObjectPart, BlockTree>> => {
   )
 }
 
+/** The text of a link as the page shows it, with the sign that it draws before tags. */
+const readLink: ReadLink = ({ type, attrs }) => {
+  if (type === "blockRef") return { text: blockRefText(attrs.id) }
+  const object = linkedObject(getState(), attrs.id)
+  const text = linkLabel(attrs) ?? objectTitleOrMissing(attrs.id)
+  return object && isTag(object) ? { sign: "#", text } : { text }
+}
+
 let last: { readonly asked: readonly unknown[]; readonly matches: readonly FindMatch[] } = {
   asked: [],
   matches: [],
@@ -57,7 +68,10 @@ export const findInNote = (host: FindHost): readonly FindMatch[] => {
   const { query, matchCase } = findStore.getState()
   const zoom = zoomOf(host)
   const trees = treesOf(host)
+  const { objects, refBlocks } = getState()
   const asked = [
+    objects,
+    refBlocks,
     query,
     matchCase,
     zoom?.scope,
@@ -65,9 +79,15 @@ export const findInNote = (host: FindHost): readonly FindMatch[] => {
     ...findPartOrder.map(part => trees[part]),
   ]
   if (!asked.every((value, index) => value === last.asked[index])) {
-    last = { asked, matches: findInObject(trees, query, matchCase, zoom) }
+    last = { asked, matches: findInObject(trees, query, matchCase, zoom, readLink) }
   }
   return last.matches
+}
+
+/** How many texts "Replace all" would replace: none in links, and only letters that were typed so. */
+export const countReplaceable = (host: FindHost): number => {
+  const { query, matchCase } = findStore.getState()
+  return findInObject(treesOf(host), query, matchCase, zoomOf(host)).length
 }
 
 /** The index of the current match, or -1. */

@@ -27,7 +27,11 @@ interface TextSegment {
 }
 
 const notText = "[data-callout-icon], [data-caption-placeholder]"
-const oneCharacter = `br, ${attributeSelector("wikiLink")}, ${attributeSelector("blockRef")}`
+const links = [
+  attributeSelector("wikiLink"),
+  attributeSelector("blockRef"),
+  "[data-task-title]",
+].join(", ")
 const codeLine = '[data-slot="code-block-line-content"]'
 
 export const textSegments = (root: Element): readonly TextSegment[] => {
@@ -42,7 +46,8 @@ export const textSegments = (root: Element): readonly TextSegment[] => {
     if (node instanceof Text) add(node, node.length, true)
     if (!(node instanceof Element) || node.matches(notText)) return
     const formula = node.getAttribute("data-math-len")
-    if (node.matches(oneCharacter)) offset++
+    if (node.matches("br")) offset++
+    else if (node.matches(links)) add(node, 1, false)
     else if (formula !== null) add(node, Number(formula), false)
     else {
       const isLine = node.matches(codeLine)
@@ -66,11 +71,24 @@ const firstEndingAfter = (segments: readonly TextSegment[], offset: number): num
   return low
 }
 
+/** The place in the text of a link. Null if it has less text, or none. */
+const placeInLink = (link: Node, offset: number): readonly [node: Node, offset: number] | null => {
+  const texts = document.createTreeWalker(link, NodeFilter.SHOW_TEXT)
+  let left = offset
+  while (texts.nextNode()) {
+    const { length } = texts.currentNode as Text
+    if (left <= length) return [texts.currentNode, left]
+    left -= length
+  }
+  return null
+}
+
+type MatchedText = Pick<FindMatch, "from" | "to" | "links">
+
 /** Null if the page doesn't show that text. */
 export const rangeInText = (
   segments: readonly TextSegment[],
-  from: number,
-  to: number,
+  { from, to, links: inLinks }: MatchedText,
 ): Range | null => {
   let at = firstEndingAfter(segments, from)
   const first = segments[at]
@@ -78,9 +96,13 @@ export const rangeInText = (
   while ((segments[at + 1]?.start ?? to) < to) at++
   const last = segments[at]!
   const range = document.createRange()
+  const start = inLinks?.start ? placeInLink(first.node, inLinks.start) : null
+  const end = inLinks?.end ? placeInLink(last.node, inLinks.end) : null
   if (first.isText) range.setStart(first.node, Math.max(0, from - first.start))
+  else if (start) range.setStart(...start)
   else range.setStartBefore(first.node)
   if (last.isText) range.setEnd(last.node, Math.min(to, last.end) - last.start)
+  else if (end) range.setEnd(...end)
   else range.setEndAfter(last.node)
   return range.collapsed ? null : range
 }
@@ -147,7 +169,9 @@ const textElement = (
     const element = row?.querySelector(`[data-table-block] [data-cell="${cell.join(":")}"]`)
     return element ? { element, isPicture: false } : null
   }
-  const box = row?.querySelector(`:scope > ${attributeSelector("blockText")}`)
+  const box =
+    row?.querySelector(`:scope > ${attributeSelector("blockText")}`) ??
+    row?.querySelector("[data-task-title]")?.parentElement
   if (!box) return null
   const written = box.querySelector(`${attributeSelector("blockEditor")}, ${innerText}`)
   const picture = written ? null : box.querySelector(pictures)
@@ -178,7 +202,8 @@ export const drawFindMarks = (
   const segmentsOf = once(textSegments)
   const ranges: Range[] = []
   let drawn = nothingDrawn
-  matches.forEach(({ part, blockId, cell, from, to }, index) => {
+  matches.forEach((match, index) => {
+    const { part, blockId, cell } = match
     const block = blocks.get(`${paneOf(part)} ${blockId}`)
     const shown = block && textElement(block, cell)
     if (!shown) return
@@ -190,7 +215,7 @@ export const drawFindMarks = (
         element.setAttribute(domAttributes.findBlockHit, "match")
       }
     }
-    const range = isPicture ? null : rangeInText(segmentsOf(element), from, to)
+    const range = isPicture ? null : rangeInText(segmentsOf(element), match)
     if (isCurrent) drawn = { range, block, isReady: isPicture || range !== null }
     else if (range) ranges.push(range)
   })

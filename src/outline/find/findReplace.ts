@@ -9,7 +9,14 @@ import { type FindMatch, nextMatchIndex, replacementText } from "#model/find/fin
 import { translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
 import { dispatch, dispatchAllParts, outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { currentIndex, findInNote, searchedParts, targetOfPart, zoomOf } from "./findInNote.ts"
+import {
+  countReplaceable,
+  currentIndex,
+  findInNote,
+  searchedParts,
+  targetOfPart,
+  zoomOf,
+} from "./findInNote.ts"
 import { revealCurrentMatch } from "./findReveal.ts"
 import { findStore } from "./findState.ts"
 
@@ -21,11 +28,24 @@ const textOf = (objectId: string, { part, blockId, cell, from, to }: FindMatch):
   return content ? contentPlainText(content).slice(from, to) : ""
 }
 
+/** Goes on to the first match from an index on that isn't in a link. */
+const goToReplaceable = (host: FindHost, index: number): void => {
+  const matches = findInNote(host)
+  const isText = ({ links }: FindMatch) => !links
+  const next = matches.findIndex((match, at) => at >= index && isText(match))
+  findStore.setState({ activeIndex: Math.max(0, next < 0 ? matches.findIndex(isText) : next) })
+  revealCurrentMatch(host)
+}
+
 export const replaceCurrent = (host: FindHost): void => {
   setEditing(null)
   const before = findInNote(host)
   const index = currentIndex(before)
   const match = before[index]
+  if (match?.links) {
+    goToReplaceable(host, index)
+    return
+  }
   const expected = match && textOf(host.objectId, match)
   if (!match || !expected) return
   const { blockId: id, cell, from, to, part } = match
@@ -38,14 +58,12 @@ export const replaceCurrent = (host: FindHost): void => {
     undefined,
     targetOfPart(host, part),
   )
-  const next = nextMatchIndex(match, length, findInNote(host), before, index)
-  findStore.setState({ activeIndex: Math.max(0, next) })
-  revealCurrentMatch(host)
+  goToReplaceable(host, nextMatchIndex(match, length, findInNote(host), before, index))
 }
 
 export const replaceAll = (host: FindHost): void => {
   setEditing(null)
-  const count = findInNote(host).length
+  const count = countReplaceable(host)
   if (!count) return
   const { query, replacement, matchCase } = findStore.getState()
   const op = { type: "replaceAllMatches", query, replacement, matchCase } as const

@@ -224,6 +224,7 @@ export const editorTexts = {
   "noteFind.matchCase": ["区分大小写", "區分大小寫", "Match case"],
   "noteFind.previous": ["上一个", "上一個", "Previous match"],
   "noteFind.next": ["下一个", "下一個", "Next match"],
+  "noteFind.write": ["在此处书写", "在此處書寫", "Write there"],
   "noteFind.close": ["关闭", "關閉", "Close"],
   "noteFind.replace": ["替换", "取代", "Replace"],
   "noteFind.replaceAll": ["全部替换", "全部取代", "Replace all"],
