@@ -142,6 +142,8 @@ interface ClipboardReadOptions {
   /** Whether the ids and the token of a cut are kept. */
   readonly cut?: boolean
   readonly bullets?: boolean
+  /** See `withListNumbers`. */
+  readonly firstNumber?: number | null | undefined
 }
 
 const saySomething = (specs: Specs): boolean =>
@@ -177,16 +179,20 @@ const pastedTable = (read: PastedRows): BlockSpec[] => {
 
 export const readClipboardBlocks = (
   data: DataTransfer,
-  { cut = false, bullets = false }: ClipboardReadOptions = {},
+  { cut = false, ...options }: ClipboardReadOptions = {},
 ): ClipboardBlocks | null => {
   const native = readNative(data, cut)
   if (native) return native
   const text = data.getData("text/plain")
   if (!text.trim()) return null
-  const read = (part: string) =>
-    markdownToBlocks(joinCallouts(normalizeLineEnds(part)), { bullets, tags: true })
+  const read = (part: string, at = 0) =>
+    markdownToBlocks(joinCallouts(normalizeLineEnds(part)), {
+      ...options,
+      tags: true,
+      ...(at && { firstNumber: 1 }),
+    })
   const tabbed = detectPastedTables(text)?.flatMap(
-    (part): Specs => (typeof part === "string" ? read(part) : pastedTable(part)),
+    (part, at): Specs => (typeof part === "string" ? read(part, at) : pastedTable(part)),
   )
   if (tabbed?.length) return { specs: demoteHeadings(tabbed), native: false, tabbed: true }
   const specs = read(text)
@@ -218,7 +224,7 @@ export const htmlClipboardSpecs = (
   data: DataTransfer,
   read: ClipboardBlocks | null,
   schema: Schema,
-  options: { readonly bullets?: boolean } = {},
+  options: ClipboardReadOptions = {},
 ): Specs | null => {
   // A table in Markdown is exact.
   if (read && (read.native || (!read.tabbed && specsHaveTable(read.specs)))) return null

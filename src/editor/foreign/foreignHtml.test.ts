@@ -99,7 +99,7 @@ test("lists, headings and code arrive as what they were", () => {
     [
       "nested lists",
       `<ol><li><h2>a</h2><ul><li>b<ol><li>c ${link}</li></ol></li></ul></li><li><pre>d</pre></li><li><ul><li>e</li></ul></li></ol>`,
-      ["numbered: a", "-b", `--numbered: c ${written}`, "code: d", "numbered: ", "-e"],
+      ["numbered: a", "-b", `--numbered: c ${written}`, "code: d", "3. ", "-e"],
     ],
     [
       "a copy from the midst of an inner list",
@@ -229,13 +229,15 @@ test("lists of word processors keep their levels and lose their marks", () => {
   const item = (level: number, mark: string, text: string) =>
     `<p class=MsoListParagraph style='mso-list:l0 level${level}\r\nlfo1'><![if !supportLists]><span><span style='mso-list:Ignore'>${mark}<span>&nbsp; </span></span></span><![endif]>${text}</p>\r\n`
   const items = [item(1, "·", "a"), item(2, "o", "b"), item(3, "1.", "c"), item(2, "o", "d")]
-  const text = "•\ta\r\no\tb\r\n1.\tc\r\no\td\r\n2)\te\r\n"
-  expect(read([...items, item(1, "2)", "e")].join(""), text)).toEqual([
+  const text = "•\ta\r\no\tb\r\n1.\tc\r\no\td\r\n1)\te\r\n1.1.\tf\r\n"
+  items.push(item(1, "1)", "e"), item(2, "1.1.", "f"))
+  expect(read(items.join(""), text)).toEqual([
     "a",
     "-b",
     "--numbered: c",
     "-d",
     "numbered: e",
+    "-1.1. f",
   ])
   expect(read("<ul><li>a</li><li>b</li></ul>", "\t•\ta\n\t•\tb")).toEqual(["a", "b"])
   expect(read("<p>a <b>b</b></p><p>c</p>", "a b\n\nc")).toEqual(["a **b**", "c"])

@@ -6,6 +6,7 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { type BlockKind, headingKinds, kindHolds } from "#model/blocks/blockKinds.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
+import { type MarkedSpec, withListNumbers } from "#model/blocks/listNumbers.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { attributeSelector, domAttributes } from "#shared/lib/domAttributes.ts"
@@ -22,12 +23,16 @@ import { hasShiftedSigns, isBlank, isText, readLooks } from "./pageLooks.ts"
 import { hasWebFormulas, restoreFormulas } from "./webFormulas.ts"
 import { pictureTag, placePictures, restoreEmoji } from "./webPictures.ts"
 
+/** The attribute for the number that a page shows before an item of a list. */
+const markAttribute = "data-list-mark"
+
 /** Turns the lists of Word, which are paragraphs that begin with a mark, into list elements. */
 const restoreWordLists = (root: Element): void => {
   for (const mark of root.querySelectorAll("[style*='mso-list:Ignore']")) {
     const item = mark.closest("p[style*='mso-list']")
     if (!item) continue
-    const tag = /^\D?$/.test(mark.textContent!.trim()) ? "ul" : "ol"
+    const sign = mark.textContent!.trim()
+    const tag = /^\D?$/.test(sign) ? "ul" : "ol"
     const level = Number(/level([1-9])/.exec(item.getAttribute("style")!)?.[1] ?? 1)
     mark.remove()
     let list: Element | null = null
@@ -41,8 +46,38 @@ const restoreWordLists = (root: Element): void => {
       list = next
     }
     const entry = item.ownerDocument.createElement("li")
+    if (/\d/.test(sign)) entry.setAttribute(markAttribute, sign)
     list!.append(entry)
     entry.append(item)
+  }
+}
+
+/** Writes down the numbers of lists. Letters are left out: nobody means a date by them. */
+const markItems = (root: Element): void => {
+  for (const list of root.querySelectorAll<HTMLOListElement>("ol")) {
+    let number = Number.parseInt(list.getAttribute("start") ?? "", 10) || 1
+    for (const item of list.querySelectorAll<HTMLLIElement>(":scope > li")) {
+      number = Number.parseInt(item.getAttribute("value") ?? "", 10) || number
+      const looks = [list.style.listStyleType, item.style.listStyleType].join(" ")
+      const hasLetter = /^[ai]$/i.test(list.getAttribute("type") ?? "") || /alpha|roman/.test(looks)
+      if (!hasLetter && !item.hasAttribute(markAttribute)) {
+        item.setAttribute(markAttribute, `${number}.`)
+      }
+      number++
+    }
+  }
+}
+
+/** Puts the numbers of lists that don't begin with one into the texts, for a place that has no lists. */
+export const writeMarks = (root: Element): void => {
+  for (const list of root.querySelectorAll("ol")) {
+    for (const [index, item] of [...list.children].entries()) {
+      const mark = item.getAttribute(markAttribute)
+      const texts = item.ownerDocument.createTreeWalker(item, NodeFilter.SHOW_TEXT)
+      while (texts.nextNode() && isBlank(texts.currentNode));
+      if (!mark || Number.parseInt(mark, 10) === index + 1 || texts.currentNode === item) continue
+      texts.currentNode.textContent = `${mark} ${texts.currentNode.textContent!.trimStart()}`
+    }
   }
 }
 
@@ -79,6 +114,7 @@ export const parseClipboardHtml = (html: string, text: string): Element | null =
   restoreEmoji(body)
   readLooks(body)
   restoreWordLists(body)
+  markItems(body)
   return body
 }
 
@@ -123,8 +159,8 @@ const onlyList = (item: Node): Node | undefined => {
   return nodes.length === 1 && isList(nodes[0]) ? nodes[0] : undefined
 }
 
-interface DraftItem extends BlockSpec {
-  readonly children: BlockSpec[]
+interface DraftItem extends MarkedSpec {
+  readonly children: MarkedSpec[]
 }
 
 class HtmlBlockReader {
@@ -141,8 +177,8 @@ class HtmlBlockReader {
   }
 
   /** Reads neighbouring nodes. Texts and inline elements in a row become one paragraph. */
-  readNodes(nodes: readonly Node[]): BlockSpec[] {
-    const specs: BlockSpec[] = []
+  readNodes(nodes: readonly Node[]): MarkedSpec[] {
+    const specs: MarkedSpec[] = []
     let line: Node[] = []
     const endLine = (): void => {
       const [first] = line
@@ -170,7 +206,7 @@ class HtmlBlockReader {
     return specs
   }
 
-  #paragraph(element: Element, kind?: BlockKind): BlockSpec {
+  #paragraph(element: Element, kind?: BlockKind): MarkedSpec {
     const content = htmlFragmentToContent(element, this.#schema)
     return kind ? { content, kind } : { content }
   }
@@ -182,7 +218,7 @@ class HtmlBlockReader {
     return this.#aroundBlocks.has(element) && !textTags.has(nameOf(element)) && !isBold
   }
 
-  #readBlock(element: Element): BlockSpec[] {
+  #readBlock(element: Element): MarkedSpec[] {
     const tag = nameOf(element)
     if (isList(element)) return this.#readList(element)
     if (tag === "table") return this.#readTable(element)
@@ -196,7 +232,7 @@ class HtmlBlockReader {
     return isBlank(element) ? [] : [this.#paragraph(element, kindByTag[tag])]
   }
 
-  #readTable(table: Element): BlockSpec[] {
+  #readTable(table: Element): MarkedSpec[] {
     const caption = this.readNodes([...(table.querySelector(":scope > caption")?.childNodes ?? [])])
     const rows = tableRows(table)
     const [cell, ...others] = rows[0] ? rowCells(rows[0]) : []
@@ -210,7 +246,7 @@ class HtmlBlockReader {
     return [...caption, { kind: "table", content: tableText(cells), props: { cells } }]
   }
 
-  #readList(list: Element): BlockSpec[] {
+  #readList(list: Element): MarkedSpec[] {
     const items: DraftItem[] = []
     for (const node of [...list.childNodes]) {
       const isItem = node.nodeType === 1 ? !skippedTags.has(nameOf(node)) : isText(node)
@@ -238,8 +274,15 @@ class HtmlBlockReader {
     const { children = [], ...first } = (hasText && specs.shift()) || { content: [] }
     const ownKind = first.kind ?? (this.#bullets ? "bullet" : undefined)
     // Code, tables, pictures and dividers stay what they are in a numbered list.
-    const kind = isNumbered && kindHolds(first.kind, "text") ? "numbered" : ownKind
-    return { ...first, ...(kind && { kind }), children: [...children, ...specs] }
+    const isListed = isNumbered && kindHolds(first.kind, "text")
+    const mark = isListed && item.nodeType === 1 && (item as Element).getAttribute(markAttribute)
+    const kind = isListed ? (mark ? first.kind : "numbered") : ownKind
+    return {
+      ...first,
+      ...(mark && { mark }),
+      ...(kind && { kind }),
+      children: [...children, ...specs],
+    }
   }
 }
 
@@ -281,12 +324,18 @@ const mayBeJoined = (html: string, text: string): boolean =>
 const hasLines = ([first, ...others]: readonly BlockSpec[]): boolean =>
   others.length > 0 || Boolean(first?.content.some(node => node.type === "hardBreak"))
 
+interface HtmlReadOptions {
+  readonly bullets?: boolean
+  /** See `withListNumbers`. */
+  readonly firstNumber?: number | null | undefined
+}
+
 /** The blocks in the HTML. Null if it says no more than the plain text. */
 export const htmlToBlocks = (
   html: string,
   text: string,
   schema: Schema,
-  { bullets = false }: { readonly bullets?: boolean } = {},
+  { bullets = false, firstNumber }: HtmlReadOptions = {},
 ): readonly BlockSpec[] | null => {
   const hasSigns = hasWebFormulas(html) || hasShiftedSigns(html)
   const mayHaveMore =
@@ -303,6 +352,7 @@ export const htmlToBlocks = (
   const saysMore = hasSigns || hasLinks || hasPictures || hasCode || hasFilledCell(root)
   const isRich = saysMore || hasStructure(root, text)
   if (!isRich && !isJoined) return null
-  const specs = new HtmlBlockReader(root, schema, bullets).readNodes([...root.childNodes])
+  const reader = new HtmlBlockReader(root, schema, bullets)
+  const specs = withListNumbers(reader.readNodes([...root.childNodes]), firstNumber)
   return specs.length && (isRich || hasLines(specs)) ? demoteHeadings(specs) : null
 }

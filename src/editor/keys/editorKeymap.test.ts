@@ -7,6 +7,7 @@ import { childrenOf } from "#model/blocks/treeReading.ts"
 import { tabsSpec } from "#model/kinds/calloutsAndTabs.ts"
 import { tabPaneKey } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore, setEditing, setPane } from "#model/store/outlineStore.ts"
+import { undo } from "#model/store/undo.ts"
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { FakeEditor } from "../../../harness/fakeEditor.ts"
 import { runLinkKey } from "../links/linkKeys.ts"
@@ -98,7 +99,19 @@ test.each<Case>([
   ["#|rest", " ", "h2: |rest"],
   ["##|", " ", "h2: |"],
   ["####|", " ", "h4: |"],
-  ["12.|rest", " ", "numbered: |rest"],
+  ["1.|rest", " ", "numbered: |rest"],
+  ["numbered: a\n2.|", " ", "numbered: a\nnumbered: |"],
+  ["numbered: 1.|", " ", "numbered: |"],
+  // A number stays what was written: a date, a year, or the start of a heading or a to-do.
+  ["12.|", " ", untouched],
+  ["numbered: a\n1.|", " ", untouched],
+  ["1990.|", " ", untouched],
+  ["2026.|", " ", untouched],
+  ["1.|Mai: Anhörung", " ", untouched],
+  ["1.|maja 2026", " ", untouched],
+  ["h2: 1.|", " ", untouched],
+  ["todo: 1.|", " ", untouched],
+  ["bullet: 1.|", " ", untouched],
   ["》|", " ", "quote: |"],
   ["【 】|", " ", "todo: |"],
   ["[X]|", " ", "done: |"],
@@ -131,6 +144,21 @@ test.each<Case>([
 ])("a Mac has more keys for the same: %j, %s", (...given) => {
   vi.stubGlobal("navigator", { platform: "MacIntel" })
   expectCase(...given)
+})
+
+test.each<readonly [before: string, key: string, undone: string, again: string]>([
+  ["1.|", " ", "1. |", untouched],
+  ["##|", " ", "## |", untouched],
+  ["--|", "-", "---|", untouched],
+  ["```ts|", "Enter", "```ts|", "```ts\n|"],
+])("one undo restores %j and %j, and the key then writes", (before, key, undone, again) => {
+  const editor = new FakeEditor(before)
+  press(editor, key)
+  undo()
+  expect(editor.draw()).toBe(undone)
+  const [isTaken] = press(editor, key)
+  if (again === untouched) expect([isTaken, editor.draw()]).toEqual([false, undone])
+  else expect(editor.draw()).toBe(again)
 })
 
 test("a fence names the language", () => {

@@ -7,6 +7,7 @@ import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
 import { type BlockKind, kindHolds, typedKind } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
+import { isListNumber, listNumber } from "#model/blocks/listNumbers.ts"
 import {
   childrenOf,
   hasChildren,
@@ -16,8 +17,11 @@ import {
   previousVisibleBlock,
 } from "#model/blocks/treeReading.ts"
 import { subtreeSelection } from "#model/blocks/treeSelection.ts"
+import { contentPlainText } from "#model/content/contentText.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
 import { type CellPlace, tableCellsOf } from "#model/kinds/table.ts"
 import { holdsCaret, isPlainEmpty, isUnit } from "#model/ops/blockContent.ts"
+import type { TreeOp } from "#model/ops/treeOp.ts"
 import { crossPartNeighbour, skipDividers } from "#model/store/crossPartCaret.ts"
 import {
   type CaretRequest,
@@ -25,10 +29,12 @@ import {
   resolvePane,
   tabPaneKey,
   tabsOfPane,
+  type UndoStep,
 } from "#model/store/outlineState.ts"
 import {
   dispatch,
   dispatchAndFocus,
+  historyGroup,
   outlineStore,
   setEditing,
   setSelection,
@@ -196,21 +202,52 @@ const setHeading = ({ id, event }: KeyPress): boolean => {
   return kind !== undefined
 }
 
+// Typed signs that change the block
+
+/** The last change of a block by a typed sign. An undone one isn't made again. */
+let lastConversion: UndoStep["changes"] | undefined
+
+const isConversionUndone = (): boolean => {
+  const undone = outlineStore.getState().redoStack.at(-1)
+  return undone !== undefined && undone.changes === lastConversion
+}
+
+/** Changes the block as a step of its own, so that an undo restores the text as it was typed. */
+const convert = (op: TreeOp): void => {
+  historyGroup(() => dispatchAndFocus(op))
+  lastConversion = outlineStore.getState().undoStack.at(-1)?.changes
+}
+
 /** Turns Markdown at the start of a block into its kind. */
-const applyPrefix = ({ id, state, isCaret }: KeyPress): boolean => {
-  const kind = isCaret ? typedKind(textBefore(state)) : null
-  if (!kind) return false
+const applyPrefix = (press: KeyPress): boolean => {
+  const { id, view, state, isCaret } = press
+  const sign = textBefore(state)
+  const kind = isCaret ? typedKind(sign) : null
   const content = contentBetween(state, state.selection.from, textEnd(state.doc))
-  dispatchAndFocus({ type: "applyMarkdownKind", id, kind, content })
+  if (!kind || (kind === "numbered" && !beginsList(press, sign, content))) return false
+  view.dispatch(state.tr.insertText(" "))
+  convert({ type: "applyMarkdownKind", id, kind, content })
   return true
 }
+
+/** Whether a typed number becomes that of the line. Headings, to-dos and list items can begin with one. */
+const beginsList = ({ id, kind, pane }: KeyPress, sign: string, content: InlineContent): boolean =>
+  (!kind || kind === "numbered") &&
+  isListNumber(sign, listNumber(pane.tree, id), contentPlainText(content))
 
 /** Makes a code block of a fence, which can name a language. Texts such as "···and then" aren't fences. */
 const makeCode = ({ id, state }: KeyPress): boolean => {
   const fence = /^(?:```|···)\s*([^`\s\P{ASCII}]*)\s*$/u.exec(textBefore(state))
-  if (!fence) return false
+  if (!fence || isConversionUndone()) return false
   const props = { lang: resolveCodeLanguage(fence[1]) }
-  dispatchAndFocus({ type: "applyMarkdownKind", id, kind: "code", content: [], props })
+  convert({ type: "applyMarkdownKind", id, kind: "code", content: [], props })
+  return true
+}
+
+const makeDivider = ({ id, view, state }: KeyPress): boolean => {
+  if (textBefore(state) !== "--") return false
+  view.dispatch(state.tr.insertText("-"))
+  convert({ type: "makeDivider", id })
   return true
 }
 
@@ -347,13 +384,7 @@ const captionRules: readonly KeyRule[] = [
 /** Not for captions, which can't become lists or lines. */
 const markdownRules: readonly KeyRule[] = [
   { key: " ", held: "none", do: applyPrefix },
-  {
-    key: "-",
-    held: "none",
-    at: "end",
-    do: ({ id, state }) =>
-      textBefore(state) === "--" && dispatchAndFocus({ type: "makeDivider", id }),
-  },
+  { key: "-", held: "none", at: "end", do: makeDivider },
 ]
 
 /** The rules for table cells. They include all keys, since rules for blocks don't apply there. */

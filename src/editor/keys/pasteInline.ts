@@ -18,7 +18,7 @@ import {
 } from "#model/links/fileLinks.ts"
 import { objectTitleOrMissing } from "../content/linkLooks.ts"
 import { htmlCellToContent } from "../foreign/foreignTables.ts"
-import { parseClipboardHtml } from "../foreign/htmlReader.ts"
+import { parseClipboardHtml, writeMarks } from "../foreign/htmlReader.ts"
 import { contentFragment } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
 import {
@@ -76,6 +76,7 @@ const htmlToInline = (html: string, text: string, { schema }: EditorState): Inli
   const element = parseClipboardHtml(html, text)
   if (!element) return []
   unwrapCell(element)
+  writeMarks(element)
   // The names of buttons count here. In copied cells, buttons are dropped.
   for (const button of element.querySelectorAll("button")) button.replaceWith(...button.childNodes)
   return htmlCellToContent(element, schema)

@@ -7,11 +7,12 @@ import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { type NoteLayout, noteLayoutOf, paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import type { Block, BlockSpec } from "#model/blocks/block.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
+import { listNumber } from "#model/blocks/listNumbers.ts"
 import { isContentEmpty, joinWithBreaks } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import type { CellPlace, TableCells } from "#model/kinds/table.ts"
 import { imageUrl, isHttpUrl } from "#model/links/httpUrl.ts"
-import { currentPane, resolvePane } from "#model/store/outlineState.ts"
+import { currentPane, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import {
   breakHistoryGroup,
   dispatch,
@@ -103,9 +104,28 @@ const pasteImage = (id: string, src: string): void =>
     dispatchAndFocus({ type: "imageFromLink", id, src })
   })
 
+/**
+ * The number that a list would show in the line with the caret. Null if the first pasted line joins a text
+ * there. In a numbered line, a pasted list goes on with the one that is there.
+ */
+const numberAtCaret = (
+  { tree }: ResolvedPane,
+  { id, kind }: Block,
+  before: InlineContent,
+  text: string,
+): number | null => {
+  if (!isContentEmpty(before) || (kind && kind !== "numbered")) return null
+  const number = listNumber(tree, id)
+  return kind && !text.startsWith(`${number}.`) ? 1 : number
+}
+
 /** The blocks on the clipboard, read from the format that says the most. */
-const readBlocks = (clipboard: DataTransfer, layout: NoteLayout): ClipboardBlocks | null => {
-  const options = { bullets: layout === "document" }
+const readBlocks = (
+  clipboard: DataTransfer,
+  layout: NoteLayout,
+  firstNumber?: number | null,
+): ClipboardBlocks | null => {
+  const options = { bullets: layout === "document", firstNumber }
   const read = readClipboardBlocks(clipboard, { ...options, cut: true })
   const html = htmlClipboardSpecs(clipboard, read, editorSchema, options)
   const saysMore =
@@ -192,7 +212,10 @@ export const pasteIntoBlock = (
   // An address links the selected text, even if it is that of a picture.
   const linksSelection = !state.selection.empty && isHttpUrl(text)
   if (isCopiedText || linksSelection) return pasteInline(view, state, clipboard)
-  const read = readBlocks(clipboard, paneNoteLayout(currentPane(outline)))
+  const { from, to } = state.selection
+  const before = contentBetween(state, 1, from)
+  const firstNumber = pane && block && numberAtCaret(pane, block, before, text)
+  const read = readBlocks(clipboard, paneNoteLayout(currentPane(outline)), firstNumber)
   if (!read) return pasteInline(view, state, clipboard)
   const blocks = resolvePastedLinks(pastedBlocks(read, outline.trees))
   if (joiningKinds.includes(block?.kind) && blocks.length > 1 && areLines(blocks)) {
@@ -200,8 +223,6 @@ export const pasteIntoBlock = (
     return true
   }
   if (!read.native && isOneLine(blocks)) return pasteInline(view, state, clipboard)
-  const { from, to } = state.selection
-  const before = contentBetween(state, 1, from)
   const after = contentBetween(state, to, textEnd(state.doc))
   flushSync(() => dispatchAndFocus({ type: "paste", id, before, after, blocks }))
   return true

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest"
 import { contentPlainText } from "#model/content/contentText.ts"
-import { type HtmlLinks, htmlToBlocks } from "./htmlBlocks.ts"
+import { type HtmlBlock, type HtmlLinks, htmlToBlocks } from "./htmlBlocks.ts"
+import { markdownToHtml } from "./noteHtml.ts"
 
 const links: HtmlLinks = {
   picture: src => ({ src }),
@@ -36,5 +37,47 @@ test("a comment stays readable as pale text, and a mark for a program doesn't", 
     { type: "text", text: "<!-- ask Eva", marks },
     { type: "hardBreak", marks },
     { type: "text", text: "first -->", marks },
+  ])
+})
+
+const readMarkdown = (text: string, bullets = false) => {
+  const lines = (blocks: readonly HtmlBlock[], indent: string): string[] =>
+    blocks.flatMap(({ kind = "text", content, children = [] }) => [
+      `${indent}${kind} ${contentPlainText(content)}`,
+      ...lines(children, `${indent}-`),
+    ])
+  return lines(htmlToBlocks(markdownToHtml(text, "markdown"), links, { bullets }), "")
+}
+
+test.each([
+  [
+    "12. May 2026: hearing\n13. May: verdict",
+    ["text 12. May 2026: hearing", "text 13. May: verdict"],
+  ],
+  ["1. Mai: Anhörung\n24) Dezember", ["text 1. Mai: Anhörung", "text 24) Dezember"]],
+  ["01. 05. 2026 spotkanie", ["text 01. 05. 2026 spotkanie"]],
+  ["1. 图片\n2. 회의\n4. d", ["numbered 图片", "numbered 회의", "text 4. d"]],
+  [
+    "1. a\n1. b\n\nc\n\n1. Mai: d\n1. Juni: e",
+    "numbered a|numbered b|text c|text 1. Mai: d|text 1. Juni: e".split("|"),
+  ],
+  [
+    "- 12. Mai 1766: Brief\n- 1. Offer\n- 1. a\n  2. b\n- c\n  1. d",
+    "text 12. Mai 1766: Brief|text 1. Offer|text |-numbered a|-numbered b|text c|-numbered d".split(
+      "|",
+    ),
+  ],
+  ["## 1. Offer\n\n## 12. Mai", ["h2 1. Offer", "h2 12. Mai"]],
+])(
+  "a list shows the numbers that were written, and others stay in the text: %j",
+  (text, expected) => {
+    expect(readMarkdown(text)).toEqual(expected)
+  },
+)
+
+test("in a document, a date stays an item of its list", () => {
+  expect(readMarkdown("- 12. Mai 1766: Brief\n- b", true)).toEqual([
+    "bullet 12. Mai 1766: Brief",
+    "bullet b",
   ])
 })

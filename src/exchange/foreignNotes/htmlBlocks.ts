@@ -5,6 +5,7 @@ import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import { headingKinds } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
+import { isListNumber } from "#model/blocks/listNumbers.ts"
 import {
   contentPlainText,
   joinContent,
@@ -185,17 +186,22 @@ const withoutStart = ([first, ...others]: InlineContent, length: number): Inline
 
 const textAtStart = ([first]: InlineContent): string => (first?.type === "text" ? first.text : "")
 
+/** A numbered line as a text that begins with its number. */
+const withMark = ({ kind: _, ...block }: HtmlBlock, mark: string): HtmlBlock => {
+  const start = /\d$/.test(mark) ? `${mark}. ` : `${mark} `
+  return { ...block, content: [{ type: "text", text: start }, ...block.content] }
+}
+
 const taskMark = /^\[([ xX])\](?:[ \t]+|$)/
 
 /** A text as an item of a list, which can be a task. */
-const asItem = (block: HtmlBlock, kind: BlockKind | undefined, mark: string): HtmlBlock => {
+const asItem = (block: HtmlBlock, kind: BlockKind | undefined): HtmlBlock => {
   const task = taskMark.exec(textAtStart(block.content))
   if (task) {
     const content = withoutStart(block.content, task[0].length)
     return { ...block, kind: task[1] === " " ? "todo" : "done", content }
   }
-  const content = mark ? [{ type: "text", text: mark } as const, ...block.content] : block.content
-  return { ...block, content, ...(kind && { kind }) }
+  return kind ? { ...block, kind } : block
 }
 
 const calloutHead = /^\[!([^\]]+)\][-+]?[ \t]*/
@@ -514,31 +520,29 @@ class HtmlReader {
       .flatMap(child => (child.name === "li" ? [this.#readItem(child, kind)] : this.read([child])))
   }
 
-  /**
-   * The application counts items from one on. A number that is further on stays in the text, such as that
-   * of a date.
-   */
+  /** In Markdown, a list can have a one before each item, and is counted by the program that shows it. */
   #readNumbered({ children, attribs }: HtmlElement, above: readonly HtmlBlock[]): HtmlBlock[] {
-    const items: HtmlBlock[] = []
+    const items = children.filter(isElement)
+    const isUncounted = items.every(({ attribs: { value = "" } }) => /^1\D$/.test(value))
     let before = above.length - 1 - above.findLastIndex(({ kind }) => kind !== "numbered")
-    for (const [index, child] of children.filter(isElement).entries()) {
-      const number = Number(child.attribs.value ?? Number(attribs.start ?? 1) + index)
-      const isCounted = number >= 1 && number <= before + 1
-      before = isCounted ? before + 1 : 0
-      items.push(
-        isCounted
-          ? this.#readItem(child, "numbered")
-          : this.#readItem(child, undefined, `${number}. `),
-      )
-    }
-    return items
+    return items.map((child, index) => {
+      const item = this.#readItem(child, "numbered")
+      const counted = `${Number(attribs.start ?? 1) + index}`
+      const { value: mark = counted } = child.attribs
+      const number = isUncounted ? counted : mark
+      const isNumbered = item.kind === "numbered"
+      const isListed =
+        isNumbered && isListNumber(number, before + 1, contentPlainText(item.content))
+      before = isListed ? before + 1 : 0
+      return isNumbered && !isListed ? withMark(item, mark) : item
+    })
   }
 
   /**
    * The first paragraph of an item is its text, and all others are below it. In an outline they belong to
    * it. An item can also consist of another block, such as code.
    */
-  #readItem({ children, attribs }: HtmlElement, kind: BlockKind | undefined, mark = ""): HtmlBlock {
+  #readItem({ children, attribs }: HtmlElement, kind: BlockKind | undefined): HtmlBlock {
     const at = children.findIndex(
       child => isElement(child) && child.name !== "p" && isBlockElement(child.name),
     )
@@ -546,13 +550,19 @@ class HtmlReader {
     const lines = this.read(children.slice(0, end), true)
     const below = this.read(children.slice(end))
     const next = children[end]
-    const startsWithList = next && isElement(next) && /^[uo]l$/.test(next.name)
-    if (lines.length === 0 && !startsWithList) lines.push(...below.splice(0, 1))
+    if (lines.length === 0) {
+      const list = next && isElement(next) && /^[uo]l$/.test(next.name) ? next.name : null
+      // "- 12. May" and "- 1. Offer" are items that begin with a number, and no lists within an item.
+      const isAlone = below[0]?.kind === "numbered" && below[1]?.kind !== "numbered"
+      if (list === "ol" && isAlone) below[0] = withMark(below[0]!, "1")
+      const isText = list === "ol" && below[0]?.kind === undefined
+      if (!list || isText) lines.push(...below.splice(0, 1))
+    }
     const [first = { content: [] }, ...others] = this.#options.bullets ? lines : joinTexts(lines)
     const inner = [...(first.children ?? []), ...others, ...below]
     return {
       ...(attribs.id && { anchors: [attribs.id] }),
-      ...(first.kind ? first : asItem(first, kind, mark)),
+      ...(first.kind ? first : asItem(first, kind)),
       ...(inner.length > 0 && { children: inner }),
     }
   }

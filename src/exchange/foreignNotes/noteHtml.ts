@@ -200,8 +200,8 @@ const createParser = (markup: NoteMarkup): MarkdownIt => {
   }
   rules.softbreak = () => (markup === "markdown" ? "<br data-soft>" : "<br>")
   rules.list_item_open = (tokens, at) => {
-    const { info } = tokens[at]!
-    return info ? `<li value="${info}">` : "<li>"
+    const { info, markup } = tokens[at]!
+    return info ? `<li value="${info}${markup}">` : "<li>"
   }
   rules.html_inline = (tokens, at) => withKnownTags(tokens[at]!.content)
   rules.html_block = rules.html_inline

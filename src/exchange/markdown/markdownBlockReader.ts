@@ -1,6 +1,7 @@
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import { type BlockKind, kindCaps, kindHolds } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
+import { type MarkedSpec, withListNumbers } from "#model/blocks/listNumbers.ts"
 import { joinWithBreaks, textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
 import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
@@ -82,6 +83,8 @@ interface MarkdownBlockOptions {
   /** Whether list items become blocks of the kind `bullet`. An outline doesn't need them. */
   readonly bullets?: boolean
   readonly tags?: boolean
+  /** See `withListNumbers`. */
+  readonly firstNumber?: number | null | undefined
 }
 
 interface LineKind {
@@ -233,12 +236,13 @@ const readLine = (
   text: string,
   marker: string | undefined,
   options: MarkdownBlockOptions,
-): BlockSpec => {
+): MarkedSpec => {
   const { kind: ownKind, text: rest, props } = lineKindOf(text)
-  const listKind = /\d/.test(marker ?? "") ? "numbered" : options.bullets && "bullet"
-  const kind = ownKind ?? (marker && listKind)
+  const isNumbered = !ownKind && /\d/.test(marker ?? "")
+  const kind = ownKind ?? (marker && !isNumbered && options.bullets && "bullet")
   return {
     content: markdownToInline(rest, [], options),
+    ...(isNumbered && { mark: marker }),
     ...(kind && { kind }),
     ...(props && { props }),
   }
@@ -246,7 +250,7 @@ const readLine = (
 
 // The outline
 
-interface DraftSpec extends BlockSpec {
+interface DraftSpec extends MarkedSpec {
   readonly content: InlineNode[]
   children?: DraftSpec[]
 }
@@ -282,12 +286,12 @@ class OutlineDraft {
     return this.#open.at(-1)?.isListItem ? 0 : this.placeOf(indent)
   }
 
-  add(spec: BlockSpec, indent: number, isListItem: boolean): void {
+  add(spec: MarkedSpec, indent: number, isListItem: boolean): void {
     const open = this.#open
     while (open.length && (open.at(-1)!.indent >= indent || open.length >= deepestLevel)) open.pop()
     const parent = open.at(-1)?.spec
-    const { content, kind, props } = spec
-    const draft = { content: [...content], ...(kind && { kind }), ...(props && { props }) }
+    const { children: _, ...line } = spec
+    const draft: DraftSpec = { ...line, content: [...spec.content] }
     if (!parent) this.specs.push(draft)
     else if (parent.children) parent.children.push(draft)
     else parent.children = [draft]
@@ -360,5 +364,5 @@ export const markdownToBlocks = (
     }
     index += (formula ?? block ?? code)?.lines ?? 0
   }
-  return outline.specs
+  return withListNumbers(outline.specs, options.firstNumber)
 }

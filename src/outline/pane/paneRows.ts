@@ -4,14 +4,10 @@
  * would cost more in longer notes.
  */
 import { createContext, useContext, useState, useSyncExternalStore } from "react"
-import { type Block, type BlockTree, parseTreeKey, rootKey } from "#model/blocks/block.ts"
+import { type Block, parseTreeKey, rootKey } from "#model/blocks/block.ts"
 import { kindCaps } from "#model/blocks/blockKinds.ts"
-import {
-  childrenOf,
-  indexInParent,
-  siblingsOf,
-  subtreeHasContent,
-} from "#model/blocks/treeReading.ts"
+import { listNumber } from "#model/blocks/listNumbers.ts"
+import { childrenOf, subtreeHasContent } from "#model/blocks/treeReading.ts"
 import type { EditingState, OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
@@ -44,40 +40,6 @@ export const isSameView = (a: RowView | null, b: RowView | null): boolean =>
   (a !== null &&
     b !== null &&
     (Object.keys(a) as (keyof RowView)[]).every(field => Object.is(a[field], b[field])))
-
-const numbersOfTree = new WeakMap<BlockTree, Map<string, number>>()
-
-/**
- * The numbers are kept for each tree, or every row of a long list would count from the beginning.
- */
-const numbersOf = (tree: BlockTree): Map<string, number> => {
-  const known = numbersOfTree.get(tree)
-  if (known) return known
-  const numbers = new Map<string, number>()
-  numbersOfTree.set(tree, numbers)
-  return numbers
-}
-
-/** The number of this block in the run of numbered blocks around it. */
-const listNumber = (tree: BlockTree, id: string): number => {
-  const numbers = numbersOf(tree)
-  const siblings = siblingsOf(tree, id)
-  const index = indexInParent(tree, id)
-  let first = index
-  while (
-    first > 0 &&
-    !numbers.has(siblings[first - 1]!) &&
-    isNumbered(tree, siblings[first - 1]!)
-  ) {
-    first--
-  }
-  let number = numbers.get(siblings[first - 1] ?? "") ?? 0
-  for (let at = first; at <= index; at++) numbers.set(siblings[at]!, ++number)
-  return number
-}
-
-const isNumbered = (tree: BlockTree, id: string): boolean =>
-  tree.blocks.get(id)?.kind === "numbered"
 
 const isHeading = (kind: string | undefined): boolean => kindCaps(kind).sectionHeading
 

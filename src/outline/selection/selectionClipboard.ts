@@ -15,6 +15,7 @@ import { clipboardHasFiles } from "#editor/content/clipboardFiles.ts"
 import { editorSchema } from "#editor/content/schema.ts"
 import { resolvePastedLinks } from "#editor/keys/pasteInline.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
+import { listNumber } from "#model/blocks/listNumbers.ts"
 import { subtreeIds, topLevelBlocks } from "#model/blocks/treeReading.ts"
 import type { ResolvedPane } from "#model/store/outlineState.ts"
 import { dispatchAndSelect, outlineStore } from "#model/store/outlineStore.ts"
@@ -44,9 +45,12 @@ export const cutSelected = (selected: SelectedBlocks, clipboard: DataTransfer): 
   deleteSelected(selected)
 }
 
-const readBlocks = (clipboard: DataTransfer, bullets: boolean): ClipboardBlocks | null => {
-  const read = readClipboardBlocks(clipboard, { cut: true, bullets })
-  const html = htmlClipboardSpecs(clipboard, read, editorSchema, { bullets })
+const readBlocks = (
+  clipboard: DataTransfer,
+  options: { readonly bullets: boolean; readonly firstNumber: number },
+): ClipboardBlocks | null => {
+  const read = readClipboardBlocks(clipboard, { ...options, cut: true })
+  const html = htmlClipboardSpecs(clipboard, read, editorSchema, options)
   return html?.length ? { specs: html, native: false } : read
 }
 
@@ -63,10 +67,12 @@ export const pasteAfterSelected = (
     if (target) void importFiles(clipboard.files, target)
     return true
   }
-  const read = readBlocks(clipboard, isDocument(pane))
+  const afterId = topLevelBlocks(pane.tree, ids).at(-1)!
+  const isInList = pane.tree.blocks.get(afterId)?.kind === "numbered"
+  const firstNumber = isInList ? listNumber(pane.tree, afterId) + 1 : 1
+  const read = readBlocks(clipboard, { bullets: isDocument(pane), firstNumber })
   if (!read) return false
   const blocks = resolvePastedLinks(pastedBlocks(read, outlineStore.getState().trees))
-  const afterId = topLevelBlocks(pane.tree, ids).at(-1)!
   flushSync(() => dispatchAndSelect({ type: "insertAfter", afterId, blocks }, pane.pane))
   return true
 }

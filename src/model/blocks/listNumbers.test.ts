@@ -1,0 +1,50 @@
+import { expect, test } from "vitest"
+import { contentPlainText, textToContent } from "../content/contentText.ts"
+import { type MarkedSpec, withListNumbers } from "./listNumbers.ts"
+
+/** The lines as a list shows them, with its own numbers in brackets. */
+const shown = (lines: readonly string[], firstNumber?: number | null): string[] => {
+  let number = (firstNumber ?? 1) - 1
+  const specs = lines.map((line): MarkedSpec => {
+    const [, mark, text = line] = /^([\d.]+[.)]) (.*)$/.exec(line) ?? []
+    return { content: textToContent(text), mark }
+  })
+  return withListNumbers(specs, firstNumber).map(({ kind, content }) => {
+    number = kind === "numbered" ? number + 1 : 0
+    return `${number ? `[${number}.] ` : ""}${contentPlainText(content)}`
+  })
+}
+
+test.each([
+  [
+    ["1. Wash", "2) Dry", "4. Iron", "5. Wear", "and", "1. Again"],
+    ["[1.] Wash", "[2.] Dry", "4. Iron", "5. Wear", "and", "[1.] Again"],
+  ],
+  [
+    ["01. Wash", "1.1. With soap"],
+    ["01. Wash", "1.1. With soap"],
+  ],
+  // Days, which must not count on once a line above them goes.
+  ...[
+    ["12. May 2026: hearing", "13. May 2026: verdict"],
+    ["1. Mai 2026: Anhörung", "2. Mai: Urteil"],
+    ["24. Dezember", "1. Januar – Neujahr"],
+    ["1. maja 2026 r.", "1. května"],
+    ["1. 5. 2026 schůze", "2026. 5. 12. 회의", "1990. 年的条约"],
+  ].map(lines => [lines, lines]),
+  [
+    ["1. May we come?", "2. Maia", "3. 图片", "4. 회의"],
+    ["[1.] May we come?", "[2.] Maia", "[3.] 图片", "[4.] 회의"],
+  ],
+])("a list shows the numbers that were written: %j", (lines, expected) => {
+  expect(shown(lines)).toEqual(expected)
+})
+
+test("what the list above shows counts", () => {
+  const lines = ["3. c", "4. d"]
+  expect([shown(lines, 3), shown(lines), shown(["1. a", "2. b"], null)]).toEqual([
+    ["[3.] c", "[4.] d"],
+    lines,
+    ["1. a", "2. b"],
+  ])
+})
