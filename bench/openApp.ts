@@ -12,16 +12,26 @@ import { type Figure, median } from "./figure.ts"
 import { seedObjects } from "./seedObjects.ts"
 import { openVisitor, watchBuilds } from "./visitor.ts"
 
-const newDevices = 5
+/** A busy machine gets no further than this, and then leaves figures out. */
+const longestMs = 170_000
+/** The first of them comes back for the later visits. */
+const newDevices = 3
 const laterVisits = 3
 /** So many visits pass until the browser has its scripts compiled, as it has for who comes every day. */
 const settlingVisits = 4
 
-const conditions = [
+interface Condition {
+  readonly name: string
+  /** How many times slower the processor is. */
+  readonly rate: number
+  readonly isSlowLine?: boolean
+}
+
+const conditions: readonly Condition[] = [
   { rate: 1, name: "" },
   { rate: 6, name: ", processor slowed six times" },
   { rate: 1, isSlowLine: true, name: ", 10 Mbit/s with 50 ms delay" },
-] as const
+]
 
 const slowLine = { bytesPerSecond: 1_250_000, delayMs: 25 }
 
@@ -31,7 +41,8 @@ const builds = [
   ...(against ? [{ dir: against, name: `, ${against}` }] : []),
 ]
 
-export const run = async (): Promise<Figure[]> => {
+export const run = async function* (): AsyncGenerator<Figure> {
+  const deadline = performance.now() + longestMs
   const folder = await mkdtemp(join(tmpdir(), "morvi-bench-"))
   const watch = await watchBuilds()
   const places = await Promise.all(
@@ -47,22 +58,26 @@ export const run = async (): Promise<Figure[]> => {
   )
 
   const times = new Map<string, number[]>()
+  /** Opens the page on a new device, which may come back until `end`. */
   const visit = async (
-    { server, account, line }: (typeof places)[number],
-    { rate, isSlowLine }: { rate: number; isSlowLine?: boolean },
-    what: string,
+    { name: build, server, account, line }: (typeof places)[number],
+    { rate, isSlowLine, name: condition }: Condition,
+    comesBack: boolean,
+    end: number,
   ) => {
     const url = isSlowLine ? line.url : server.url
     const visitor = await openVisitor(join(folder, "profile"), url, account.cookie)
     try {
-      for (let count = 0; count <= settlingVisits + laterVisits; count++) {
+      for (let count = 0; count <= (comesBack ? settlingVisits + laterVisits : 0); count++) {
         const isSettling = count > 0 && count <= settlingVisits
+        const name = `${count ? "repeated" : "first"} visit${condition}${build}`
+        if (count && performance.now() > end) break
         const editable = watch.next("editable")
         const offline = watch.next("offline")
         const tab = await visitor.open(`${url}/app/#/journal`, isSettling ? 1 : rate)
-        const name = `${count ? "repeated" : "first"} visit${what}`
         const time = await editable
         if (!isSettling) times.set(name, [...(times.get(name) ?? []), time])
+        if (!comesBack) break
         await offline
         // Each visit finds the browser at rest: the page works on for a moment.
         await pause(1000)
@@ -75,14 +90,23 @@ export const run = async (): Promise<Figure[]> => {
   }
 
   try {
-    for (let device = 0; device < newDevices; device++) {
-      for (const condition of conditions) {
-        for (const place of places) await visit(place, condition, condition.name + place.name)
+    for (const [index, condition] of conditions.entries()) {
+      const start = performance.now()
+      if (start > deadline) {
+        console.log("  No time is left for the rest: measure again at rest.")
+        break
       }
+      const share = (deadline - start) / (conditions.length - index)
+      for (let device = 0; device < newDevices; device++) {
+        if (device && performance.now() > start + share) break
+        for (const [turn, place] of places.entries()) {
+          const end = start + (share * (turn + 1)) / places.length
+          await visit(place, condition, !device, end)
+        }
+      }
+      for (const [name, list] of times) yield { name, value: median(list), unit: "ms" }
+      times.clear()
     }
-    return [...times]
-      .sort(([a], [b]) => a.localeCompare(b))
-      .map(([name, list]) => ({ name, value: median(list), unit: "ms" }))
   } finally {
     for (const { server, line } of places) {
       line.close()

@@ -20,17 +20,18 @@ const shown = (value: number, unit: Figure["unit"]) =>
 
 const measure = async (name: string): Promise<boolean> => {
   const { run } = (await import(new URL(`${name}.ts`, folder).href)) as {
-    run: () => Promise<readonly Figure[]>
+    run: () => Promise<readonly Figure[]> | AsyncIterable<Figure>
   }
   console.log(`\n${name}`)
-  const figures = await run()
-  for (const figure of figures) {
+  let good = true
+  for await (const figure of await run()) {
+    if (!isWithinLimit(figure)) good = false
     const { name, value, unit, limit } = figure
     const within = isWithinLimit(figure) ? "ok" : "MISSED"
     const judged = limit === undefined ? "" : `${within}, limit ${shown(limit, unit)}`
     console.log(`  ${name.padEnd(64)} ${shown(value, unit).padStart(12)}   ${judged}`)
   }
-  return figures.every(isWithinLimit)
+  return good
 }
 
 const measureAll = async (): Promise<boolean> => {
