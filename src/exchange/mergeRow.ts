@@ -8,6 +8,9 @@
  * | of a setting, view or type               | nothing: the later one counts                         |
  * | by the user of this page                 | nothing: the row that arrived meanwhile yields to it  |
  * | late, from a page that was closed        | the stored row, which is newer                        |
+ * | deletes a line                           | whoever wrote in it or moved it, earlier or later     |
+ *
+ * The last rule stands in the server's `blockOps.ts`, where such a line stays or comes back.
  */
 import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"

@@ -163,6 +163,7 @@ const kinds: Readonly<Record<BlockKind, BlockKindCaps>> = {
     ...never,
   }),
   quote: caps("text", convertible, { markdownPrefix: "> ", sign: ">", typed: /^[>》]$/ }),
+  /** Its colours stand in `calloutsAndTabs.ts`. */
   callout: caps("text", ["toObject", "toggleTodo"]),
   todo: caps("text", listItem, {
     markdownPrefix: "[ ] ",

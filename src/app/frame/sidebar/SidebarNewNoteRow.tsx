@@ -1,7 +1,7 @@
 import { Plus, Search } from "lucide-react"
 import { useEffect, useRef } from "react"
 import { openSearchDialog } from "#collections/search/searchDialogStore.ts"
-import { combinationLabel, shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { hostNewNote, newNotePopoverState, setNewNoteOpen } from "#objects/newNote/newNoteState.ts"
@@ -83,7 +83,7 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
 
 /** The two buttons for a new note or task and for the search. */
 export const SidebarNewNoteRow = ({ iconOnly }: { readonly iconOnly: boolean }) => {
-  const key = combinationLabel("Mod+KeyK")
+  const key = shortcutHint("search")
   return (
     <div className={classNames("flex gap-1.5", iconOnly ? "flex-col items-center" : "px-0.5")}>
       <NewNoteButton iconOnly={iconOnly} />
@@ -94,7 +94,9 @@ export const SidebarNewNoteRow = ({ iconOnly }: { readonly iconOnly: boolean }) 
       >
         <button
           type="button"
-          aria-label={translate("appSidebar.searchK", { key })}
+          aria-label={
+            key ? translate("appSidebar.searchK", { key }) : translate("appSidebar.search")
+          }
           className={classNames(buttonClass, iconOnlyClass)}
           onClick={() => {
             closeSidebarSheet()
