@@ -104,7 +104,7 @@ test.each<[string, () => void, string | null]>([
 
 test.each([
   ["x", "xy", ["line", "image"], "line"],
-  ["x", "x", ["line", "image"], "image"],
+  ["x", "x", ["line", "image", "new line"], "new line"],
   ["", "", ["image", "line"], "line"],
   ["", "y", ["image", "line"], "line"],
 ])("%j has become %j when its picture comes: %j, with the caret in the %s", async (...row) => {
@@ -120,7 +120,7 @@ test.each([
   await importFiles([file("a.gif", "", gif)], target())
   const { trees, editing, selection } = getState()
   const tree = trees.get("note")!
-  const nameOf = (id: string) => tree.blocks.get(id)!.kind ?? id
+  const nameOf = (id: string) => tree.blocks.get(id)!.kind ?? (id === "line" ? id : "new line")
   expect(documentOrder(tree).map(nameOf)).toEqual(order)
   expect([nameOf(editing!.id), selection]).toEqual([place, null])
 })

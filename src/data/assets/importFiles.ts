@@ -12,7 +12,7 @@ import {
 import { AppError, type Issue, toIssue } from "#model/errors/appError.ts"
 import { formatMegabytes, isDrawingPath, maxImageBytes } from "#model/links/mediaFiles.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
-import { isPlainEmpty } from "#model/ops/blockContent.ts"
+import { isEmptyLine } from "#model/ops/blockContent.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { currentPane, paneToWriteIn } from "#model/store/outlineState.ts"
 import {
@@ -98,7 +98,7 @@ const handAt = (
   const { editing, selection } = outlineStore.getState()
   // Someone who has written in the line meanwhile keeps the caret there, and so does a table's cell.
   if (editing) {
-    const isWaiting = editing.id === id && !editing.cell && (block === known || isPlainEmpty(block))
+    const isWaiting = editing.id === id && !editing.cell && (block === known || isEmptyLine(block))
     return isWaiting ? "writes" : "elsewhere"
   }
   if (selection) return "selects"
@@ -124,7 +124,7 @@ const insertBlocks = (
     shown?.objectId === objectId && normalizePart(shown.part) === part && shown.scope === scope
   const hand = isShown ? findHand(block) : "elsewhere"
   // Whoever writes on in the empty line while the files are read writes below them.
-  const isBegun = known && isPlainEmpty(known) && !isPlainEmpty(block)
+  const isBegun = known && isEmptyLine(known) && !isEmptyLine(block)
   const place = target.place ?? (isBegun ? "before" : undefined)
   const op = { type: "insertMedia", id, blocks, place, scope } as const
   // A new block isn't selected while the user writes, since letters are commands for selected

@@ -26,6 +26,7 @@ test.each([
   ["codeblock", ["code"]],
   ["embedanote", ["embed"]],
   ["TS", ["callout", "diagram"]],
+  ["drawing", ["diagram"]],
   ["zt", ["yesterday"]],
 ])("%s finds its rows in the order of the menu, whatever the language", (query, ids) => {
   expect(find(query)).toEqual(ids)

@@ -85,7 +85,7 @@ const commands: Readonly<
   image: ["mediaBlock.image", "image, photo, picture, tp, 图片, 照片"],
   diagram: [
     "diagram.slash",
-    "diagram, excalidraw, draw, whiteboard, sketch, ts, tushi, 图示, 圖示, 画, 白板, 示意图, 手绘",
+    "diagram, excalidraw, draw, drawing, whiteboard, sketch, ts, tushi, 图示, 圖示, 画, 白板, 示意图, 手绘",
   ],
   file: ["mediaBlock.file", "file, pdf, attachment, wj, 附件, 文件"],
   audio: ["mediaBlock.audio", "audio, mp3, podcast, yp, 音频, 播客"],

@@ -29,6 +29,10 @@ export const contentForKind = (
 
 export const isPlainEmpty = ({ kind, content }: Block): boolean => !kind && isContentEmpty(content)
 
+/** An empty line, which can also be one of a list. */
+export const isEmptyLine = ({ kind, content }: Block): boolean =>
+  kindHolds(kind, "text") && isContentEmpty(content)
+
 /** Whether the block's text is never joined with that of others, as in pictures, tables and tasks. */
 export const isUnit = (block: Block): boolean => isUnitKind(block.kind) || isTaskLinkBlock(block)
 

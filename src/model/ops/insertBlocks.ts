@@ -20,7 +20,7 @@ import {
 } from "../blocks/treeReading.ts"
 import { contentLength, isContentEmpty } from "../content/contentText.ts"
 import { isTaskLinkBlock } from "../tasks/taskModel.ts"
-import { contentForKind, holdsCaret, isPlainEmpty, isUnit } from "./blockContent.ts"
+import { contentForKind, holdsCaret, isEmptyLine, isPlainEmpty, isUnit } from "./blockContent.ts"
 import type { OpContext, OpHandlers, TreeOpOf } from "./treeOp.ts"
 
 const rangeOf = (ids: readonly string[]) => ({
@@ -213,14 +213,15 @@ export const insertBlockOps: OpHandlers<
     if (!blocks.every(({ kind }) => isUnitKind(kind))) return null
     const shownIn = scope === undefined ? context.scope : scope
     const line = tree.blocks.get(id)
-    const staysBelow = writeOn && !place && line && isPlainEmpty(line)
+    const staysBelow = writeOn && !place && line && isEmptyLine(line)
     const spot = place ?? (staysBelow ? "before" : "replaceEmpty")
     const inserted = insertSpecsAt(tree, context.now, id, blocks, spot, shownIn)
     if (!inserted.length) return null
     const range = rangeOf(inserted)
     if (!writeOn) return range
     if (staysBelow && id !== shownIn) return { ...range, id, at: "start" }
-    return { ...range, ...caretBehind(tree, inserted.at(-1)!, { ...context, scope: shownIn }) }
+    // What is written next is no caption.
+    return { ...range, ...emptyLineBelow(tree, inserted.at(-1)!, { ...context, scope: shownIn }) }
   },
 
   insertTemplate: (tree, { id, blocks }, context) => {

@@ -76,6 +76,9 @@ const withoutIds = (specs: readonly BlockSpec[]): BlockSpec[] =>
 const paste =
   (blocks: string): Action =>
   caret => ({ type: "paste", ...caret, blocks: withoutIds(parse(blocks).specs) })
+const put =
+  (blocks: string): Action =>
+  ({ id }) => ({ type: "insertMedia", id, blocks: withoutIds(parse(blocks).specs), writeOn: true })
 const on =
   (type: "indent" | "outdent" | "moveUp" | "moveDown" | "delete" | "toggleTodo", ids: string) =>
   (): TreeOp => ({ type, ids: ids.split(" ") })
@@ -179,6 +182,10 @@ const cases: [string, string, Action, string, string?][] = [
   ["also in front of a divider", "| divider:_1", paste("table:t"), "table:t | divider:_"],
   ["and in the zoomed line", "a |(c) d", paste("table:t"), "a table:t(| c) d", "_"],
   ["pasting goes before open children", "a|(x)", paste("b c(y) d"), "ab(c(y) d| x)"],
+
+  ["a picture comes above the empty line", "a | b", put("image:_"), "a image:_ | b"],
+  ["also above that of a list", "todo:a todo:|(b)", put("image:_"), "todo:a image:_ todo:|(b)"],
+  ["and behind a text", "numbered:a| b", put("image:_"), "numbered:a image:_ | b"],
 
   ["to-dos are ticked together", "todo:a b", on("toggleTodo", "a b"), "todo:a todo:b"],
   ["ticked when all are open", "todo:a todo:b", on("toggleTodo", "a b"), "done:a done:b"],

@@ -96,7 +96,7 @@ export const editorTexts = {
   "slash.insertDate": ["日期", "日期", "Date"],
   "slash.newPage": ["新建页面", "新增頁面", "New page"],
   "slash.tag": ["标签", "標籤", "Tag"],
-  "slash.tikz": ["TikZ 矢量图", "TikZ 向量圖", "TikZ drawing"],
+  "slash.tikz": ["TikZ 矢量图", "TikZ 向量圖", "TikZ graphic"],
 
   "suggestPopup.chooseObject": ["选择要链接的笔记", "選擇要連結的筆記", "Choose a note to link to"],
   "suggestPopup.chooseTag": ["选择标签", "選擇標籤", "Choose a tag"],
