@@ -144,7 +144,7 @@ export const MentionList = ({
   useHitHighlight(
     list,
     names,
-    "[data-mention-hit] [data-block-text], [data-unlinked-mention] [data-hit-name]",
+    "[data-mention-hit] :is([data-block-text], [data-cell]), [data-unlinked-mention] [data-hit-name]",
     "mention-hit",
   )
   const groups = [...groupBy(rows, row => row.object_id)]

@@ -8,9 +8,14 @@ import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { blockFromRow, blockRowFromServer } from "#exchange/rowMappers.ts"
 import { normalizePart, treeKey } from "#model/blocks/block.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { rowLayout } from "#outline/kinds/rowKinds.tsx"
+import { blockWords } from "#outline/kinds/blockWords.ts"
+import type { RowContext } from "#outline/kinds/rowKind.ts"
+import { rowKind, rowLayout } from "#outline/kinds/rowKinds.tsx"
+import { TextBox } from "#outline/kinds/TextBox.tsx"
 import { OutlinePane } from "#outline/pane/OutlinePane.tsx"
+import { columnWidth } from "#outline/pane/rowSketch.ts"
 import { isPlainPress } from "#outline/pane/startEditing.ts"
+import { outlineContext } from "#outline/state/outlineContext.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 
 interface FoundLineProps {
@@ -18,13 +23,34 @@ interface FoundLineProps {
   readonly pane: string
 }
 
-/** The line as the server sent it. A press fetches its note, and puts the caret here. */
+/**
+ * The line as the server sent it. A press fetches its note, and puts the caret here. Only its links can be
+ * used before that.
+ */
 const SentLine = ({ row, pane }: FoundLineProps) => {
   const { id, object_id: objectId } = row
   const block = blockFromRow(blockRowFromServer(row))
   const part = normalizePart(row.part)
+  const kind = rowKind(block.kind)
   const layout = rowLayout(block.kind, part)
-  const isDocument = useNoteLayout(objectId) === "document"
+  const noteLayout = useNoteLayout(objectId)
+  const context: RowContext = {
+    id,
+    block,
+    pane,
+    words: blockWords(block),
+    editing: false,
+    cell: undefined,
+    active: false,
+    markerClass: `row-marker ${layout.marker}`,
+    textClass: classNames("row-text", layout.text),
+    textRole: kind.role,
+    height: kind.height?.(block, columnWidth()) ?? layout.height,
+    openMenu: () => {},
+  }
+  const marker = kind.marker?.(context)
+  const body = kind.body?.(context)
+  const media = kind.inside?.(context)
   useEffect(() => {
     loadBody(objectId, "line").catch(() => {})
   }, [objectId])
@@ -39,14 +65,30 @@ const SentLine = ({ row, pane }: FoundLineProps) => {
     <div className="found-line">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: The link above it leads there by keyboard. */}
       <div className={classNames("row", layout.row)} onMouseDown={write}>
-        <span
-          aria-hidden
-          data-bullet={isDocument ? "grip" : undefined}
-          className={`row-marker row-bullet ${layout.marker}`}
-        />
-        <div data-block-text="" className={classNames("row-text", layout.text)}>
-          <InlineContentView content={block.content} />
-        </div>
+        <outlineContext.Provider
+          value={{ pane, objectId, tree: treeKey(objectId, part), layout: noteLayout }}
+        >
+          {marker ? (
+            <div inert className="contents">
+              {marker}
+            </div>
+          ) : (
+            <span
+              aria-hidden
+              data-bullet={noteLayout === "document" ? "grip" : undefined}
+              className={`${context.markerClass} row-bullet`}
+            />
+          )}
+          {body || media ? (
+            <div inert className="contents">
+              {body ?? <TextBox row={context} before={media} />}
+            </div>
+          ) : (
+            <div data-block-text="" className={context.textClass}>
+              <InlineContentView content={block.content} />
+            </div>
+          )}
+        </outlineContext.Provider>
       </div>
     </div>
   )

@@ -226,7 +226,7 @@ export const SearchPage = () => {
   useHitHighlight(
     list,
     [query],
-    "[data-search-hit] :is([data-block-text], .file-name, .video-title), [data-search-page-block] [data-hit-name]",
+    "[data-search-hit] :is([data-block-text], [data-cell], .file-name, .video-title), [data-search-page-block] [data-hit-name]",
     "search-hit",
   )
 
