@@ -2,6 +2,7 @@
 import { Plus } from "lucide-react"
 import { titleConflict } from "#data/objects/byTitle.ts"
 import { createMenuClasses, newObjectCandidate } from "#editor/menus/newTitleClasses.ts"
+import { withoutTagSign } from "#model/find/searchTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { customClassIds } from "#model/objects/classRegistry.ts"
@@ -27,7 +28,10 @@ export const creationCommands = (
   isExpanded: boolean,
   onExpand: () => void,
 ): PaletteCommand[] => {
-  const candidate = newObjectCandidate(query, title => titleConflict(title) !== undefined)
+  const candidate = newObjectCandidate(
+    withoutTagSign(query),
+    title => titleConflict(title) !== undefined,
+  )
   if (!candidate) return []
   const { title, direct, more } = candidate
   const create = (classId: string): PaletteCommand => ({

@@ -13,11 +13,14 @@ interface SearchTerm {
 /** A phrase without its second mark is still being typed. */
 const pattern = /"([^"]*)("(?=\s|$)|$)|\S+/g
 
+/** A typed "#civil" means the tag, whose name and whose links have no such sign. */
+export const withoutTagSign = (text: string): string => text.replace(/^[#＃](?=[\p{L}\p{N}])/u, "")
+
 /** The terms in the form in which texts are searched, each once. */
 export const searchTerms = (query: string): readonly SearchTerm[] => {
   const terms = new Map<string, SearchTerm>()
   for (const [word, phrase, end] of searchKey(query).matchAll(pattern)) {
-    const text = (phrase ?? word).trim().replace(/\s+/g, " ")
+    const text = (phrase ?? withoutTagSign(word)).trim().replace(/\s+/g, " ")
     if (text) terms.set(text, { text, isPhrase: Boolean(end) })
   }
   return [...terms.values()]

@@ -73,5 +73,7 @@ test("a name comes before what only mentions it, and ticked tasks come last", ()
     "Studebaker",
     "Baker’s bill",
   ])
+  titles.push(named("Old bakers", classIds.tag))
+  expect([found("#baker")[0], found("＃baker").length]).toEqual(["Old bakers", titles.length])
   expect(found("ba").slice(0, 2)).toEqual(["Bakery", "Baker"])
 })

@@ -3,12 +3,12 @@
  * lists offer them in one order.
  */
 import { firstOf } from "#shared/lib/firstOf.ts"
-import { searchTerms } from "../find/searchTerms.ts"
+import { searchTerms, withoutTagSign } from "../find/searchTerms.ts"
 import { isWithinWord } from "../find/wordBounds.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
 import { isTask, isTaskClosed } from "../tasks/taskModel.ts"
-import { aliasesOf, type NameKeys, nameKeysOf, plainNameKeysOf } from "./objectNames.ts"
+import { aliasesOf, isTag, type NameKeys, nameKeysOf, plainNameKeysOf } from "./objectNames.ts"
 import { straightKey, straightQuotes, titleKey, withoutAccents } from "./titleKeys.ts"
 import { rankByParentPath, splitTitleParent } from "./titlePaths.ts"
 
@@ -144,7 +144,7 @@ const looks = [...looksAtText, inTitle(compareWords), inAliases(compareWords)]
 
 /** Returns a function that matches the names of an object with a typed text. */
 export const nameMatcher = (query: string): ((object: ObjectRecord) => NameMatch | null) => {
-  const text = straightKey(query)
+  const text = straightKey(withoutTagSign(query.trim()))
   const words = searchTerms(query).map(term => titleKey(term.text))
   const wanted = { text, words }
   const plainWanted = { text: withoutAccents(text), words: words.map(withoutAccents) }
@@ -185,7 +185,7 @@ export interface RankedObject<T extends ObjectRecord = ObjectRecord> {
   readonly alias?: string
 }
 
-/** The objects whose title or alias matches a typed text, the best first. */
+/** The objects whose title or alias matches a typed text, the best first. "#" is typed before tags. */
 export const rankObjectsByTitle = <T extends ObjectRecord>(
   objects: Iterable<T>,
   query: string,
@@ -201,6 +201,7 @@ export const rankObjectsByTitle = <T extends ObjectRecord>(
   }
   const matchOf = nameMatcher(query)
   const parentRank = rankByParentPath(query)
+  const isForTags = withoutTagSign(query.trim()) !== query.trim()
   const matches: { found: RankedObject<T>; order: number }[] = []
   for (const object of objects) {
     const match = matchOf(object)
@@ -208,6 +209,7 @@ export const rankObjectsByTitle = <T extends ObjectRecord>(
     const { alias } = match
     const found = alias === undefined ? { object } : { object, alias }
     const order =
+      (isForTags && !isTag(object) ? 1e9 : 0) +
       rankOfMatch(object, match) * 1000 +
       parentRank(object.title) * 100 +
       (alias === undefined ? 0 : 10) +
