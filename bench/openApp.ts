@@ -57,6 +57,12 @@ export const run = async function* (): AsyncGenerator<Figure> {
     }),
   )
 
+  /** What the next page tells, or null if the time is up before. */
+  const hear = (name: "editable" | "offline"): Promise<number | null> =>
+    Promise.race([
+      watch.next(name),
+      pause(Math.max(0, deadline - performance.now())).then(() => null),
+    ])
   const times = new Map<string, number[]>()
   /** Opens the page on a new device, which may come back until `end`. */
   const visit = async (
@@ -72,10 +78,11 @@ export const run = async function* (): AsyncGenerator<Figure> {
         const isSettling = count > 0 && count <= settlingVisits
         const name = `${count ? "repeated" : "first"} visit${condition}${build}`
         if (count && performance.now() > end) break
-        const editable = watch.next("editable")
-        const offline = watch.next("offline")
+        const editable = hear("editable")
+        const offline = hear("offline")
         const tab = await visitor.open(`${url}/app/#/journal`, isSettling ? 1 : rate)
         const time = await editable
+        if (time === null) break
         if (!isSettling) times.set(name, [...(times.get(name) ?? []), time])
         if (!comesBack) break
         await offline
@@ -92,10 +99,7 @@ export const run = async function* (): AsyncGenerator<Figure> {
   try {
     for (const [index, condition] of conditions.entries()) {
       const start = performance.now()
-      if (start > deadline) {
-        console.log("  No time is left for the rest: measure again at rest.")
-        break
-      }
+      if (start > deadline) break
       const share = (deadline - start) / (conditions.length - index)
       for (let device = 0; device < newDevices; device++) {
         if (device && performance.now() > start + share) break
@@ -107,6 +111,8 @@ export const run = async function* (): AsyncGenerator<Figure> {
       for (const [name, list] of times) yield { name, value: median(list), unit: "ms" }
       times.clear()
     }
+    if (performance.now() > deadline)
+      console.log("  The time was too short: measure again at rest.")
   } finally {
     for (const { server, line } of places) {
       line.close()
