@@ -380,7 +380,7 @@ const convert: UserAction = async user => {
     const kind = data.notesChange<{ snapshot: StoreSnapshot; isMade: boolean }>((from, to) =>
       write({ before: from.snapshot, after: to.snapshot }, !to.isMade),
     )
-    data.pushTransactionEntry(objectId, {
+    data.addDataStep(objectId, {
       kind,
       undo: { snapshot: change.before, isMade: false },
       redo: { snapshot: change.after, isMade: true },

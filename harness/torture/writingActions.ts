@@ -289,9 +289,9 @@ const typeWords = (state: unknown): string[] =>
 /** A step that waits for a slow one is taken later, when the user may no longer look. */
 const takeStep = (user: User, what: string, direction: "undo" | "redo") => {
   let isLate = false
-  const onTaken = ({ changes, transaction }: UndoStep) => {
-    const left = transaction?.[direction === "undo" ? "redo" : "undo"]
-    const back = typeWords(transaction?.[direction])
+  const onTaken = ({ changes, dataChange }: UndoStep) => {
+    const left = dataChange?.[direction === "undo" ? "redo" : "undo"]
+    const back = typeWords(dataChange?.[direction])
     const gone = typeWords(left).filter(word => !back.includes(word))
     user.lives.letGo(gone, `${user.name} ${what} in a type`)
     user.lives.dig(back)

@@ -1,7 +1,7 @@
 /** The user's favourites: object ids in an order of their own, shared by all devices. */
-import type { TransactionKind } from "#model/store/outlineState.ts"
+import type { DataChangeKind } from "#model/store/outlineState.ts"
 import { outlineStore, setFavorites } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry } from "#model/store/undo.ts"
+import { addDataStep } from "#model/store/undo.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { dataStore } from "../store/dataStore.ts"
@@ -75,7 +75,7 @@ interface StarredState {
   readonly favorites: readonly string[]
 }
 
-const starChange: TransactionKind<StarredState> = {
+const starChange: DataChangeKind<StarredState> = {
   move(_, { objectId, favorites }) {
     const now = outlineStore.getState().favorites
     const others = now.filter(id => id !== objectId)
@@ -94,7 +94,7 @@ export const moveFavorite = (objectId: string, next: readonly string[]): Promise
     objectId,
     favorites,
   }))
-  pushTransactionEntry(objectId, { kind: starChange, undo: undo!, redo: redo! })
+  addDataStep(objectId, { kind: starChange, undo: undo!, redo: redo! })
   return reorderFavorites(next)
 }
 

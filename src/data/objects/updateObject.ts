@@ -13,9 +13,9 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { isSameLeaf } from "#model/titles/titlePaths.ts"
 import { objectsUnderTitle, renamedDescendants } from "#model/titles/titleTree.ts"
 import { parseDatabaseDefinition } from "#model/views/viewDefinitions.ts"
+import { type SavedStep, type StepOptions, saveAsStep, takenNames } from "../undo/recordSteps.ts"
 import { offerUndo } from "../undo/undoToasts.ts"
 import { type RecordChange, showSaveFailure } from "./recordChanges.ts"
-import { type SavedStep, type StepOptions, saveAsStep, takenNames } from "./recordSteps.ts"
 import { createParentTags, tagPath } from "./tags.ts"
 
 export interface ObjectPatch extends Pick<StepOptions, "log" | "stepKey"> {

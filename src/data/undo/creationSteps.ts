@@ -2,11 +2,11 @@
 import type { Block, BlockSpec, BlockTree } from "#model/blocks/block.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry } from "#model/store/undo.ts"
+import { addDataStep } from "#model/store/undo.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { loadBody } from "../bodies/bodyLoading.ts"
 import { persistNewObject } from "../objects/createObject.ts"
-import { sameFields } from "../objects/recordSteps.ts"
+import { sameFields } from "./recordSteps.ts"
 import { restoring } from "./trash.ts"
 
 const wordsOf = ({ kind, content, props }: Block) => ({ kind, content, props })
@@ -36,6 +36,6 @@ export const createByHand = (
 ): Promise<BlockTree> => {
   const body = persistNewObject(made, specs)
   const mayGo = async () => isAsMade(made, await body)
-  pushTransactionEntry(made.id, restoring({ ids: [made.id], favorites: [], mayGo }))
+  addDataStep(made.id, restoring({ ids: [made.id], favorites: [], mayGo }))
   return body
 }

@@ -9,13 +9,13 @@ import { translate } from "#model/i18n/translate.ts"
 import type { StoreSnapshot } from "#model/objects/objectRecord.ts"
 import { canMerge, type MergeChoices, sameBlockData } from "#model/snapshots/mergePlan.ts"
 import type {
+  DataChangeKind,
   OutlineState,
   StepAnswer,
-  TransactionKind,
   UndoStep,
 } from "#model/store/outlineState.ts"
 import { dropHistory, outlineStore } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry } from "#model/store/undo.ts"
+import { addDataStep } from "#model/store/undo.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { renamedDescendantsOutside } from "#model/titles/titleTree.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
@@ -185,7 +185,7 @@ interface StoredNotes {
 /** A kind of step that changes several notes. `write` returns the snapshots that it has written. */
 export const notesChange = <State extends StoredNotes>(
   write: (from: State, to: State) => Promise<Snapshots>,
-): TransactionKind<State> => {
+): DataChangeKind<State> => {
   const moveOnline = async (from: State, to: State): Promise<StepAnswer<State>> => {
     const guard: GuardOptions = {
       notice: translate("merge.saving"),
@@ -268,7 +268,7 @@ export const mergeWithUndo = async (
       mergedIds: [sourceId, targetId],
     })
     const changes = onlyChanges(change)
-    return pushTransactionEntry(targetId, {
+    return addDataStep(targetId, {
       kind: mergeChange,
       undo: stateOf(changes.before, workspaceBefore),
       redo: stateOf(changes.after, hooks.captureWorkspace()),

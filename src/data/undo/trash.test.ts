@@ -84,7 +84,7 @@ test("trashing is a step of undo, which the toast undoes below later steps", asy
   await settles([], [0, 1])
   toasts.length = 0
   expect(await data.trashWithUndo(ids)).toBe(2)
-  data.pushTransactionEntry("later", { kind: { move: () => "done" }, undo: null, redo: null })
+  data.addDataStep("later", { kind: { move: () => "done" }, undo: null, redo: null })
   toasts[0]?.action?.run()
   await settles([], [1, 0])
 })
@@ -96,7 +96,7 @@ test("an undo after a note was thrown away brings back the note, and not what wa
   const move = (): never => {
     throw new Error("an edit is undone")
   }
-  data.pushTransactionEntry(note, { kind: { move }, undo: null, redo: null })
+  data.addDataStep(note, { kind: { move }, undo: null, redo: null })
   await data.setFavoritesList([note])
   const trashed = data.trashUndoably(note)
   // The undo doesn't wait until the deletion is written.

@@ -3,9 +3,9 @@ import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { TransactionKind } from "#model/store/outlineState.ts"
+import type { DataChangeKind } from "#model/store/outlineState.ts"
 import { outlineStore, removeObject, upsertObjects } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry, waitForStep } from "#model/store/undo.ts"
+import { addDataStep, waitForStep } from "#model/store/undo.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { titleKey, uniqueTitle } from "#model/titles/titleKeys.ts"
 import { announce } from "#shared/lib/announce.ts"
@@ -62,7 +62,7 @@ interface TrashedObjects {
   readonly mayGo?: () => Promise<boolean>
 }
 
-const trashChange: TransactionKind<TrashedObjects & { readonly isTrashed: boolean }> = {
+const trashChange: DataChangeKind<TrashedObjects & { readonly isTrashed: boolean }> = {
   async move(from, to) {
     if (to.isTrashed) await flushSaves()
     // The user may have restored the objects by hand, or deleted them for good.
@@ -92,7 +92,7 @@ export const restoring = (restored: TrashedObjects) => {
  */
 export const trashUndoably = async (objectId: string): Promise<void> => {
   const { favorites } = outlineStore.getState()
-  pushTransactionEntry(objectId, trashing({ ids: [objectId], favorites }))
+  addDataStep(objectId, trashing({ ids: [objectId], favorites }))
   await trashObject(objectId)
 }
 
@@ -129,7 +129,7 @@ const restoreByHand = async (objectIds: readonly string[]): Promise<void> => {
   const ids = await restoreFromTrash(objectIds)
   const [first] = ids
   if (!first) return
-  pushTransactionEntry(first, restoring({ ids, favorites: [] }))
+  addDataStep(first, restoring({ ids, favorites: [] }))
   announce(translate("trashPage.restored", { count: ids.length }))
 }
 

@@ -7,11 +7,11 @@ import { translate } from "#model/i18n/translate.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { classDefinition } from "#model/objects/classRegistry.ts"
 import { setHistoryFailureHandler } from "#model/store/outlineHooks.ts"
-import { linkedObject, type Transaction, type UndoStep } from "#model/store/outlineState.ts"
+import { type DataChange, linkedObject, type UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry, undoStep } from "#model/store/undo.ts"
+import { addDataStep, undoStep } from "#model/store/undo.ts"
 import { dismissToast, showToast, type Toast } from "#shared/lib/toasts.ts"
-import { classOfStep } from "../objects/classSteps.ts"
+import { classOfStep } from "./classSteps.ts"
 
 /** The name of the note or type that a step with this `objectId` changes. */
 export const nameOfChanged = (objectId: string): string => {
@@ -71,7 +71,7 @@ export const offerUndo = (
   setTimeout(stop, shownFor)
 }
 
-interface UndoToast<State> extends Transaction<State> {
+interface UndoToast<State> extends DataChange<State> {
   readonly message: string
   readonly objectId: string
 }
@@ -80,5 +80,5 @@ interface UndoToast<State> extends Transaction<State> {
 export const showUndoToast = <State>({
   message,
   objectId,
-  ...transaction
-}: UndoToast<State>): void => offerUndo(message, pushTransactionEntry(objectId, transaction))
+  ...dataChange
+}: UndoToast<State>): void => offerUndo(message, addDataStep(objectId, dataChange))

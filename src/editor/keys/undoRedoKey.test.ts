@@ -4,7 +4,7 @@ import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { dispatch, setPane, setTree, upsertObject } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry } from "#model/store/undo.ts"
+import { addDataStep } from "#model/store/undo.ts"
 import { setToaster } from "#shared/lib/toasts.ts"
 import { undoRedoKey } from "./undoRedoKey.ts"
 
@@ -47,7 +47,7 @@ test("so does one that changes no text, unless a link to its note is in sight", 
   vi.useFakeTimers()
   const seen = collectToasts()
   upsertObject({ ...newObjectRecord("Buy milk", classIds.task), id: "milk" })
-  pushTransactionEntry("milk", { kind: { move: () => "done" }, undo: null, redo: null })
+  addDataStep("milk", { kind: { move: () => "done" }, undo: null, redo: null })
   document.body.innerHTML = ""
   press()
   vi.runAllTimers()

@@ -6,7 +6,7 @@ import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { hashLink, objectPath } from "#core/navigation/links/linkForms.ts"
 import { navigateToObject } from "#core/navigation/routes/router.ts"
-import { classOfStep } from "#data/objects/classSteps.ts"
+import { classOfStep } from "#data/undo/classSteps.ts"
 import { nameOfChanged } from "#data/undo/undoToasts.ts"
 import { type BlockTree, parseTreeKey, treeKey } from "#model/blocks/block.ts"
 import { isVisible } from "#model/blocks/treeReading.ts"
@@ -113,8 +113,8 @@ const isObjectOnScreen = (objectId: string): boolean =>
   shown(`a[href="${hashLink(objectPath(objectId))}"]:not(${bareLinks})`).length > 0 ||
   isTextOnScreen(objectId)
 
-const sees = ({ transaction, objectId }: UndoStep): boolean =>
-  transaction ? isOnScreen(objectId) : isTextOnScreen(objectId)
+const sees = ({ dataChange, objectId }: UndoStep): boolean =>
+  dataChange ? isOnScreen(objectId) : isTextOnScreen(objectId)
 
 interface Press {
   readonly event: Pick<KeyboardEvent, "repeat">
@@ -123,7 +123,7 @@ interface Press {
 const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (press?: Press) => {
   const caret = captureCaret(outlineStore.getState())
   const onTaken: StepTaken = (entry, before) => {
-    if (entry.transaction) {
+    if (entry.dataChange) {
       // The change is drawn a moment later.
       setTimeout(() => isOnScreen(entry.objectId) || tell(notice, entry.objectId))
       return

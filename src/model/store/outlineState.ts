@@ -119,13 +119,13 @@ export type UndoDirection = "undo" | "redo"
  * The data beyond outlines that a step has changed, such as the status of tasks, or which notes are
  * in the trash. `undo` and `redo` are the states that these bring about, as plain data.
  */
-export interface Transaction<State = unknown> {
-  readonly kind: TransactionKind<State>
+export interface DataChange<State = unknown> {
+  readonly kind: DataChangeKind<State>
   readonly undo: State
   readonly redo: State
 }
 
-export interface TransactionKind<State> {
+export interface DataChangeKind<State> {
   /** Brings the data from one state to the other. Throws if that is only possible later. */
   move(from: State, to: State): StepAnswer<State> | Promise<StepAnswer<State>>
 }
@@ -154,7 +154,7 @@ export interface UndoStep {
   /** The time of the last edit in the entry. */
   readonly time: number
   /** Takes the place of `changes` when the action changed more than outlines. */
-  readonly transaction?: Transaction
+  readonly dataChange?: DataChange
   /** The outline was replaced from outside, so that the step can't fit any more. */
   readonly isLost?: true
 }

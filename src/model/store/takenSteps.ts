@@ -13,8 +13,8 @@ export const stackOf = (state: Stacks, direction: UndoDirection): readonly UndoS
 /** Whether an outline that the step has changed isn't there any more. */
 export const isGone = (
   { trees }: Pick<OutlineState, "trees">,
-  { transaction, isLost, changes }: UndoStep,
-): boolean => !transaction && (isLost || changes.some(({ key }) => !trees.has(key)))
+  { dataChange, isLost, changes }: UndoStep,
+): boolean => !dataChange && (isLost || changes.some(({ key }) => !trees.has(key)))
 
 /**
  * The stacks after a step was undone or redone: `newest`, or one below it. An undone step can only be
@@ -31,11 +31,11 @@ export const afterStep = (
   const redoStack = state.redoStack.filter(other => other !== step)
   if (direction === "undo") {
     if (state.undoStack.at(-1) !== newest) return { undoStack, redoStack }
-    const undone = taken.transaction ? taken : { ...taken, after: captureCaret(state) }
+    const undone = taken.dataChange ? taken : { ...taken, after: captureCaret(state) }
     return { undoStack, redoStack: [...redoStack, undone] }
   }
   // Without a merge key, later typing can't join a step that was redone.
-  const redone = taken.transaction ? taken : { ...taken, mergeKey: null }
+  const redone = taken.dataChange ? taken : { ...taken, mergeKey: null }
   const place = newest ? undoStack.indexOf(newest) + 1 : 0
   return { undoStack: undoStack.toSpliced(place, 0, redone), redoStack }
 }
@@ -53,8 +53,8 @@ export const withoutUnfit = (
   const unfit = withMovePartners(stack, [step])
   const isUnfit = (other: UndoStep) =>
     unfit.has(other) ||
-    (!step.transaction &&
-      !other.transaction &&
+    (!step.dataChange &&
+      !other.dataChange &&
       other.objectId === step.objectId &&
       !fits(state, other, direction))
   const at = stack.indexOf(step)

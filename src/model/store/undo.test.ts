@@ -12,7 +12,7 @@ import {
   setPane,
   setTree,
 } from "./outlineStore.ts"
-import { pushTransactionEntry, redo, undo, undoStep } from "./undo.ts"
+import { addDataStep, redo, undo, undoStep } from "./undo.ts"
 
 const { getState } = outlineStore
 
@@ -50,7 +50,7 @@ const pushStep = (objectId: string, answer: () => StepAnswer | Promise<StepAnswe
     if (taken === "done") log.push(`${objectId} ${to}`)
     return taken
   }
-  return pushTransactionEntry(objectId, { kind: { move }, undo: "undone", redo: "redone" })
+  return addDataStep(objectId, { kind: { move }, undo: "undone", redo: "redone" })
 }
 
 test("what can't be undone now says so once, stays, and is undone as soon as it can be", () => {

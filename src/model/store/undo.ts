@@ -7,9 +7,9 @@ import type { MessageKey } from "../i18n/messages.ts"
 import { type HistoryFailure, historyFailed } from "./outlineHooks.ts"
 import type {
   CaretSnapshot,
+  DataChange,
   OutlineState,
   StepAnswer,
-  Transaction,
   UndoDirection,
   UndoStep,
 } from "./outlineState.ts"
@@ -40,12 +40,12 @@ export const undoStep = (step: UndoStep): boolean =>
   press({ direction: "undo", by: {}, only: step })
 
 /** Adds a step that changes more than outlines. `before` is the caret that the change has taken away. */
-export const pushTransactionEntry = <State>(
+export const addDataStep = <State>(
   objectId: string,
-  transaction: Transaction<State>,
+  dataChange: DataChange<State>,
   before: CaretSnapshot | null = null,
 ): UndoStep => {
-  const step = newStep({ objectId, time: Date.now(), transaction, before })
+  const step = newStep({ objectId, time: Date.now(), dataChange, before })
   setState(state => addStep(state, step))
   return step
 }
@@ -123,7 +123,7 @@ const press = (pressed: Press): boolean => {
  * the later steps are undone.
  */
 const takeBelow = (pressed: Press, only: UndoStep): boolean => {
-  const { fitting, rest } = only.transaction
+  const { fitting, rest } = only.dataChange
     ? { fitting: only, rest: null }
     : splitByFit(getState(), only)
   if (rest) {
@@ -172,11 +172,11 @@ const take = (pressed: Press, step: UndoStep, waiting: Waiting): boolean => {
     const taken = answer === "done" ? step : withStates(step, direction, answer)
     setState(state => ({ ...change, ...afterStep(state, step, direction, newest, taken) }), "undo")
     // Whoever writes somewhere stays there.
-    if (step.transaction && direction === "undo" && !before.editing) giveBack(step.before)
+    if (step.dataChange && direction === "undo" && !before.editing) giveBack(step.before)
     by.onTaken?.(step, before)
     return true
   }
-  if (!step.transaction) {
+  if (!step.dataChange) {
     if (isGone(before, step)) return settle("noLongerFits")
     let change: Partial<OutlineState>
     try {
@@ -186,7 +186,7 @@ const take = (pressed: Press, step: UndoStep, waiting: Waiting): boolean => {
     }
     return settle("done", change)
   }
-  const { kind, undo, redo } = step.transaction
+  const { kind, undo, redo } = step.dataChange
   const fail = (reason: unknown): boolean => wait(pressed, step, waiting, reason)
   try {
     const answer = direction === "undo" ? kind.move(redo, undo) : kind.move(undo, redo)
@@ -209,13 +209,13 @@ const withStates = (
   { from, to }: { readonly from: unknown; readonly to: unknown },
 ): UndoStep => {
   const states = direction === "undo" ? { undo: to, redo: from } : { undo: from, redo: to }
-  return { ...step, transaction: { ...step.transaction!, ...states } }
+  return { ...step, dataChange: { ...step.dataChange!, ...states } }
 }
 
 /** Drops a step that no longer fits and says so once. The next press takes the step below it. */
 const dropUnfit = (pressed: Press, step: UndoStep, waiting: Waiting): boolean => {
   // The waiting steps lie above this step, which may fit once they are undone.
-  if (waiting.size && !step.transaction) return takeNext(pressed, new Map(waiting).set(step, null))
+  if (waiting.size && !step.dataChange) return takeNext(pressed, new Map(waiting).set(step, null))
   const { direction, only, after } = pressed
   const wasGone = isGone(getState(), step)
   setState(state => withoutUnfit(state, step, direction))

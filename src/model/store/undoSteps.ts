@@ -209,7 +209,7 @@ const loseIn = (
   stack: readonly UndoStep[],
   objectIds: ReadonlySet<string>,
 ): readonly UndoStep[] => {
-  const own = stack.filter(step => !step.transaction && objectIds.has(step.objectId))
+  const own = stack.filter(step => !step.dataChange && objectIds.has(step.objectId))
   const lost = withMovePartners(stack, own)
   if (!lost.size) return stack
   const last = new Map(stack.flatMap(step => (lost.has(step) ? [[step.objectId, step]] : [])))

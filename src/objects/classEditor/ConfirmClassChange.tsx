@@ -3,7 +3,7 @@
  * notes are affected.
  */
 import { type ReactNode, useState } from "react"
-import { type ClassEdit, editClass } from "#data/objects/classSteps.ts"
+import { type ClassEdit, editClass } from "#data/undo/classSteps.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import { deleteClassProperty, duplicateProperty } from "#model/objects/classEditing.ts"

@@ -6,7 +6,7 @@ import {
   type PaletteColorName,
   paletteColors,
 } from "#core/navigation/classLooks/classAppearance.tsx"
-import { editClass } from "#data/objects/classSteps.ts"
+import { editClass } from "#data/undo/classSteps.ts"
 import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"

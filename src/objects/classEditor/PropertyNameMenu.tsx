@@ -1,7 +1,7 @@
 /** The name of a property below a note's title, with a menu for the property. */
 import { Copy, Eye, Pencil, Settings2, Trash2, X } from "lucide-react"
 import { type ComponentProps, useState } from "react"
-import { editClass } from "#data/objects/classSteps.ts"
+import { editClass } from "#data/undo/classSteps.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { type ClassDefinition, isOfficialProperty } from "#model/objects/classDefinitions.ts"
 import {

@@ -1,6 +1,6 @@
 /** Adds a property: first its name and kind, then its options or its target. */
 import { useRef, useState } from "react"
-import { editClass } from "#data/objects/classSteps.ts"
+import { editClass } from "#data/undo/classSteps.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
 import {

@@ -2,7 +2,7 @@
 import { Copy, Trash2 } from "lucide-react"
 import type { ReactNode, SyntheticEvent } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { type ClassEdit, editClass } from "#data/objects/classSteps.ts"
+import { type ClassEdit, editClass } from "#data/undo/classSteps.ts"
 import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"

@@ -34,7 +34,7 @@ import {
 import { caretOfHand, tellHand } from "#model/store/hand.ts"
 import { type CaretSnapshot, findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry } from "#model/store/undo.ts"
+import { addDataStep } from "#model/store/undo.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { moveWorkspace } from "../merge/workspaceTabs.ts"
@@ -186,7 +186,7 @@ export const writeConversion = async (
     undo: { ...conversion, snapshot: written.before },
     redo: { ...conversion, snapshot: written.after },
   }
-  pushTransactionEntry(sourceId, { kind: conversionChange, ...states }, caret)
+  addDataStep(sourceId, { kind: conversionChange, ...states }, caret)
 }
 
 /**

@@ -3,7 +3,7 @@
 import { Check, Plus } from "lucide-react"
 import { useRef, useState } from "react"
 import { nextOptionColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { editClass } from "#data/objects/classSteps.ts"
+import { editClass } from "#data/undo/classSteps.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { addOption, optionNameTaken } from "#model/objects/classEditing.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"

@@ -8,7 +8,7 @@ import {
   classIcons,
 } from "#core/navigation/classLooks/classAppearance.tsx"
 import { focusSettingsClass, settingsDialogStore } from "#core/navigation/dialogs/dialogStores.ts"
-import { editClass, removeClass, renameClass } from "#data/objects/classSteps.ts"
+import { editClass, removeClass, renameClass } from "#data/undo/classSteps.ts"
 import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"

@@ -1,7 +1,7 @@
 /** The properties of a type, in the order in which its notes show them. */
 import { Info, Plus, X } from "lucide-react"
 import { useState } from "react"
-import { editClass } from "#data/objects/classSteps.ts"
+import { editClass } from "#data/undo/classSteps.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { type ClassDefinition, isOfficialProperty } from "#model/objects/classDefinitions.ts"
 import {

@@ -2,7 +2,7 @@
  * Undo in a field whose text becomes something else, such as the name of a new task, and in the
  * settings of types. The browser can only take back letters there.
  */
-import { classOfStep } from "#data/objects/classSteps.ts"
+import { classOfStep } from "#data/undo/classSteps.ts"
 import type { UndoDirection, UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { stackOf } from "#model/store/takenSteps.ts"

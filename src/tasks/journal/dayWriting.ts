@@ -83,7 +83,7 @@ const noteBeingWritten = (): string | null => {
   const isWriting =
     editing?.pane === "main" &&
     last?.objectId === objectId &&
-    !last.transaction &&
+    !last.dataChange &&
     Date.now() - last.time < pauseLength
   return isWriting ? objectId : null
 }

@@ -11,20 +11,20 @@ import {
 import { classDefinition } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { applyPropertyMigration, type PropertyMigration } from "#model/objects/propertyValues.ts"
-import type { StepAnswer, TransactionKind, UndoStep } from "#model/store/outlineState.ts"
+import type { DataChangeKind, StepAnswer, UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { pushTransactionEntry, waitForStep } from "#model/store/undo.ts"
+import { addDataStep, waitForStep } from "#model/store/undo.ts"
 import { mergeValue, sameValue } from "#shared/lib/sameValue.ts"
-import { deleteClass, migratedNotes, persistClass } from "./classes.ts"
-import { persistNewObject } from "./createObject.ts"
-import { type RecordChange, saveChanges, showSaveFailure } from "./recordChanges.ts"
-import { moveRecord, removeStep } from "./recordSteps.ts"
+import { deleteClass, migratedNotes, persistClass } from "../objects/classes.ts"
+import { persistNewObject } from "../objects/createObject.ts"
+import { type RecordChange, saveChanges, showSaveFailure } from "../objects/recordChanges.ts"
 import {
   defaultTemplates,
   loadTemplateBody,
   ownTemplates,
   setDefaultTemplate,
-} from "./templateChoice.ts"
+} from "../objects/templateChoice.ts"
+import { moveRecord, removeStep } from "./recordSteps.ts"
 
 // Which type a step has changed
 
@@ -118,7 +118,7 @@ const restoreClass = (
   return { from, to: { ...to, templates } }
 }
 
-const classChange: TransactionKind<ClassState> = {
+const classChange: DataChangeKind<ClassState> = {
   move(from, to) {
     const now = classDefinition(to.classId)
     const [left, next] = [from.definition, to.definition]
@@ -132,7 +132,7 @@ const classChange: TransactionKind<ClassState> = {
 }
 
 const pushStep = (undo: ClassState, redo: ClassState): UndoStep =>
-  pushTransactionEntry(typeMark + redo.classId, { kind: classChange, undo, redo })
+  addDataStep(typeMark + redo.classId, { kind: classChange, undo, redo })
 
 // The user's changes
 

@@ -6,14 +6,14 @@ import { cleanProperties } from "#model/links/iconsAndCovers.ts"
 import { taskCompletedProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import { classDefinition } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { Transaction, TransactionKind, UndoStep } from "#model/store/outlineState.ts"
+import type { DataChange, DataChangeKind, UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { addStep, newStep } from "#model/store/undoSteps.ts"
 import type { TaskLogChange } from "#model/tasks/taskModel.ts"
 import { aliasesOf, objectsCalled } from "#model/titles/objectNames.ts"
 import { type TitleConflict, titleConflicts } from "#model/titles/titleConflicts.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
-import { type RecordChange, type SaveOptions, saveChanges } from "./recordChanges.ts"
+import { type RecordChange, type SaveOptions, saveChanges } from "../objects/recordChanges.ts"
 
 /** Compares each new record with all other objects, including the changed ones. */
 export const takenNames = (changes: readonly RecordChange[]): TitleConflict[] => {
@@ -93,7 +93,7 @@ interface RecordState {
   readonly log: readonly TaskLogChange[]
 }
 
-const recordsChange: TransactionKind<RecordState> = {
+const recordsChange: DataChangeKind<RecordState> = {
   /** Acts at once, without waiting for the database. */
   move(from, { records, log }) {
     const { objects } = outlineStore.getState()
@@ -124,11 +124,11 @@ const pushStep = (step: UndoStep): UndoStep => {
     return step
   }
   const join = (side: "undo" | "redo"): RecordState => {
-    const [first, then] = [begun, step].map(entry => entry.transaction![side] as RecordState)
+    const [first, then] = [begun, step].map(entry => entry.dataChange![side] as RecordState)
     return { records: [...first!.records, ...then!.records], log: [...first!.log, ...then!.log] }
   }
-  const transaction = { kind: recordsChange, undo: join("undo"), redo: join("redo") } as Transaction
-  const joined = { ...begun, transaction }
+  const dataChange = { kind: recordsChange, undo: join("undo"), redo: join("redo") } as DataChange
+  const joined = { ...begun, dataChange }
   outlineStore.setState({ undoStack: state.undoStack.with(-1, joined) })
   return joined
 }
@@ -167,7 +167,7 @@ export const saveAsStep = async (
       objectId: changed[0]!.after.id,
       time: Date.now(),
       mergeKey: stepKey ?? null,
-      transaction: { kind: recordsChange, undo, redo } as Transaction,
+      dataChange: { kind: recordsChange, undo, redo } as DataChange,
     }),
   )
   const ids = await saveChanges(changes, options)
