@@ -252,7 +252,17 @@ test("an @ that a phone's keyboard sends as a text opens the list of notes", asy
   await line.tap()
   await page.keyboard.press("End")
   for (const text of [" ", "@"]) await page.keyboard.insertText(text)
-  await page.getByRole("combobox", { name: "Link to a note" }).fill("Beta")
+  const field = page.getByRole("combobox", { name: "Link to a note" })
+  await field.fill("Beta")
   await page.keyboard.press("Enter")
   await line.locator("[data-wiki-link]").getByText("Beta").waitFor()
+
+  // The list ends with its page, and what was typed for it stays.
+  for (const text of [" ", "@"]) await page.keyboard.insertText(text)
+  await field.fill("Alp")
+  await page.waitForTimeout(600)
+  await page.goBack()
+  await field.waitFor({ state: "detached" })
+  await page.goForward()
+  await line.getByText("with Beta @Alp").waitFor()
 })

@@ -1,20 +1,19 @@
-import { Fragment, useEffect, useLayoutEffect, useReducer, useRef } from "react"
+import { Fragment, useLayoutEffect, useRef } from "react"
 import { normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { useChosenRow } from "#shared/controls/chosenRow.ts"
-import { type PopupPosition, placePopup } from "#shared/lib/placePopup.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { EditorPopup, useOutsideClose } from "./EditorPopup.tsx"
 import { hideMoreTypes } from "./objectSuggestions.ts"
+import { placeAtCaret, useViewportChanges } from "./placeAtCaret.ts"
 import { BackRow, SuggestRow } from "./SuggestRow.tsx"
 import { slashGroups } from "./slashItems.ts"
 import { chooseSuggestion } from "./suggestions.ts"
 import {
-  type CaretAnchor,
   closeSuggestions,
   type SuggestItem,
   type SuggestKind,
@@ -54,65 +53,6 @@ const footerText = ({ kind, index, items, moreFor }: SuggestMenu): MessageKey | 
   return kind === "object" && moreFor === null ? "suggestPopup.cancelReference" : null
 }
 
-// Placement
-
-const shellBottom = (): number =>
-  parseFloat(getComputedStyle(document.documentElement).getPropertyValue("--shell-bottom")) || 0
-
-/** The height of some four rows. With less room, the list stands beside the line. */
-const leastHeight = 160
-/** The room that the list leaves for the typed text, in pixels. */
-const typedWidth = 104
-
-/** Places the list beside the line, for phones in landscape: above the keyboard there is little else. */
-const placeBeside = (x: number, width: number, viewTop: number, viewBottom: number) => {
-  const left = [x + typedWidth, x - width - 16].find(
-    each => each >= 8 && each + width <= innerWidth - 8,
-  )
-  return left && { left, top: viewTop + 8, maxHeight: viewBottom - viewTop - 16 }
-}
-
-/** Places the list. On phones the keyboard covers a part of the window. */
-const placeSuggestPopup = ({ x, top, y: bottom }: CaretAnchor, width: number): PopupPosition => {
-  const viewTop = visualViewport?.offsetTop ?? 0
-  const viewHeight = visualViewport?.height ?? innerHeight
-  const viewBottom = Math.min(viewTop + viewHeight, innerHeight - shellBottom())
-  const isLow = Math.max(top - viewTop, viewBottom - bottom) < leastHeight
-  const beside = isLow && placeBeside(x, width, viewTop, viewBottom)
-  if (beside) return beside
-  const place = placePopup(
-    { x, top, bottom },
-    { width: innerWidth, height: innerHeight },
-    {
-      clampX: { width, margin: 8 },
-      vertical: {
-        kind: "roomier",
-        gap: 4,
-        margin: 8,
-        roomy: 240,
-        minHeight: 120,
-        viewTop,
-        viewBottom,
-      },
-    },
-  )
-  // A long list must not cover the text around the line.
-  return { ...place, maxHeight: Math.min(place.maxHeight ?? innerHeight, innerHeight / 2) }
-}
-
-const useViewportChanges = (): void => {
-  const [, redraw] = useReducer((count: number) => count + 1, 0)
-  useEffect(() => {
-    const viewport = visualViewport
-    viewport?.addEventListener("resize", redraw)
-    viewport?.addEventListener("scroll", redraw)
-    return () => {
-      viewport?.removeEventListener("resize", redraw)
-      viewport?.removeEventListener("scroll", redraw)
-    }
-  }, [])
-}
-
 const GroupCaption = ({ item }: { readonly item: SuggestItem }) => {
   const caption = item.kind === "slash" && slashGroups[item.item.id]
   return caption && <div className="menu-caption not-first:mt-2">{translate(caption)}</div>
@@ -142,7 +82,7 @@ export const SuggestList = () => {
       focus="editor"
       keepFocus="always"
       className="flex flex-col"
-      style={{ width, ...placeSuggestPopup(menu, width) }}
+      style={{ width, ...placeAtCaret(menu, width) }}
     >
       <div
         ref={list}

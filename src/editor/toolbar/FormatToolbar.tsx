@@ -29,6 +29,7 @@ import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
 import { keyPlugin } from "../keys/keyPress.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
+import { placeAtCaret, useViewportChanges } from "../menus/placeAtCaret.ts"
 import { SlashIcon } from "../menus/SlashIcon.tsx"
 import { textEnd } from "../surface/editorText.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
@@ -41,7 +42,6 @@ import {
   formatToolbarStore,
   isFocusInToolbar,
   type PressableItem,
-  placePicker,
   placeToolbar,
   type Size,
   setToolbarMode,
@@ -304,7 +304,12 @@ const Toolbar = ({ view }: { readonly view: EditorView }) => {
     [hasField, view, from, to],
   )
 
-  const place = mode === "mention" ? placePicker : placeToolbar
+  useViewportChanges()
+  const { left: x, y: top, bottom: y } = toolbar
+  const place =
+    mode === "mention"
+      ? placeAtCaret({ x, top, y }, size.width)
+      : placeToolbar(toolbar, size, viewportRoom(), hasCoarsePointerOnly())
   return (
     <EditorPopup
       ref={element}
@@ -314,7 +319,7 @@ const Toolbar = ({ view }: { readonly view: EditorView }) => {
       focus="editor"
       keepFocus="exceptInputs"
       className="flex max-w-[calc(100vw-1rem)] flex-col overflow-hidden"
-      style={place(toolbar, size, viewportRoom(), hasCoarsePointerOnly())}
+      style={place}
       onKeyDown={event => moveFocus(event, view)}
     >
       {mode === "main" && <MainPanel toolbar={toolbar} />}

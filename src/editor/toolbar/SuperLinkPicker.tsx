@@ -9,6 +9,7 @@ import { currentLanguage, translate, translateAny } from "#model/i18n/translate.
 import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { useClosingByBack } from "#shared/controls/closeByBack.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { useFieldEnd } from "#shared/controls/keptFields.ts"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
@@ -112,6 +113,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     const leave = () => snapshot?.insert && keepTyped(view, typed.current)
     return onOutsidePress(leave, { inside: target => isInside(target, ["formatToolbar"]) })
   }, [view, snapshot])
+  useClosingByBack(() => (snapshot?.insert ? keepTyped(view, query) : closeFormatToolbar()))
   useFieldEnd({ leave: () => snapshot && keepTypedInNote(snapshot, typed.current) })
 
   const notice = noticeOf(snapshot)

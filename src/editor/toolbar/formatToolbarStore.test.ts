@@ -1,5 +1,5 @@
 import { expect, test } from "vitest"
-import { placePicker, placeToolbar } from "./formatToolbarStore.ts"
+import { placeToolbar } from "./formatToolbarStore.ts"
 
 const size = { width: 400, height: 40 }
 const room = { width: 1280, height: 800 }
@@ -23,9 +23,4 @@ test.each([
 test("beside a sidebar it stays inside the page", () => {
   const place = placeToolbar(line(300, 260), size, { ...room, left: 240 }, false)
   expect(place).toEqual({ left: 248, top: 252 })
-})
-
-test("the choice of notes covers no selected text in the lower half of the window", () => {
-  expect(placePicker(line(200), size, room)).toMatchObject({ left: 600, top: 224 })
-  expect(placePicker(line(600), size, room)).toMatchObject({ bottom: "calc(100% - 592px)" })
 })

@@ -234,22 +234,3 @@ export const placeToolbar = (
   const top = isBelow ? below : above - (isTouch ? systemMenu : 0)
   return { left: centredAt(x, size, room), top: clamp(top, margin, lowest) }
 }
-
-/**
- * Places the list of notes, which begins where the text does, as all lists at the caret do. It changes its
- * height while somebody types, on the side away from the text.
- */
-export const placePicker = (anchor: ToolbarAnchor, size: Size, room: Room): CSSProperties => {
-  const { y } = anchor
-  const left = insidePage(anchor.left, size, room)
-  const top = Math.max(margin, y + 24)
-  const isHigh = top <= room.height * 0.4 - margin
-  const maxHeight = room.height * 0.6
-  return isHigh
-    ? { left, top, maxHeight }
-    : {
-        left,
-        bottom: `calc(100% - ${y - gap}px)`,
-        maxHeight: Math.min(maxHeight, y - gap - margin),
-      }
-}
