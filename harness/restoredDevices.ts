@@ -6,7 +6,13 @@ import { contentPlainText } from "#model/content/contentText.ts"
 import { json } from "../server/http/reply.ts"
 import { folderOf, type ImportFile } from "./importPackages.ts"
 import { createNote, line, openOn, settle, shows, stateOf, topBlocks } from "./openNotes.ts"
-import { createAccount, openClient, type TestAccount, type TestClient } from "./testClient.ts"
+import {
+  claimHighNumbers,
+  createAccount,
+  openClient,
+  type TestAccount,
+  type TestClient,
+} from "./testClient.ts"
 import { startPage } from "./testDevices.ts"
 import { startTestServer, type TestServer } from "./testServer.ts"
 import { waitUntil } from "./waitUntil.ts"
@@ -45,6 +51,7 @@ beforeEach(async () => {
     intercept: async ({ url }, next) =>
       url === "/api/sync/upload" && !uploads.areTaken ? json({}, 503) : next(),
   })
+  await claimHighNumbers(server)
 })
 afterEach(async () => {
   await Promise.all(clients.splice(0).map(client => client.close()))

@@ -2,7 +2,7 @@ import Database from "better-sqlite3"
 import { afterEach, expect, test } from "vitest"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { createNote, line, openOn, settle, shows, topBlocks, write } from "./openNotes.ts"
-import { createAccount, openClient, type TestClient } from "./testClient.ts"
+import { claimHighNumbers, createAccount, openClient, type TestClient } from "./testClient.ts"
 import { startPage } from "./testDevices.ts"
 import { startTestServer, type TestServer } from "./testServer.ts"
 
@@ -17,6 +17,7 @@ afterEach(async () => {
 /** Starts a server, and shows a note with "one" and "two" on two devices. */
 const openPlan = async () => {
   server = await startTestServer({ place: "own process" })
+  await claimHighNumbers(server)
   const account = await createAccount(server, "Ada")
   const [laptop, phone] = [await openClient(server, account), await openClient(server, account)]
   clients.push(laptop, phone)

@@ -48,6 +48,16 @@ export const createAccount = async (
   return { id: user.id, cookie }
 }
 
+/**
+ * Somebody else claims to know operations that no server has given out. Devices must get everything back after
+ * a later restore all the same.
+ */
+export const claimHighNumbers = async (server: Pick<TestServer, "url">): Promise<void> => {
+  const { cookie } = await createAccount(server, "Mallory")
+  const address = `${server.url}/api/auth/powersync/token?lastOp=${2 ** 52}`
+  await (await fetch(address, { headers: { cookie } })).arrayBuffer()
+}
+
 /** What remains of a device when its page is closed. */
 interface Device {
   readonly folder: string

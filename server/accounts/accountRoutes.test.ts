@@ -103,7 +103,10 @@ test("whoever isn't signed in neither learns when others write nor moves the ser
 test("whatever a device says that it knows, the server goes on counting", async () => {
   const { cookie } = await createAccount(server, "Eve")
   const { firstVersion } = server.store!
-  for (const known of ["Infinity", "-Infinity", "NaN", "1e999", "..", "1.".repeat(4000)]) {
+  const unknown = 2 ** 52
+  const unsigned = `${unknown}.abc-1-${Math.floor(unknown / 1000)}-${"0".repeat(32)}`
+  const endless = ["Infinity", "-Infinity", "NaN", "1e999", "..", "1.".repeat(4000)]
+  for (const known of [...endless, `${unknown}`, `${unknown}.abc-1`, unsigned]) {
     const before = firstVersion()
     const path = `/api/auth/powersync/token?lastOp=${known}`
     expect((await fetch(server.url + path, { headers: { cookie } })).status, known).toBe(200)

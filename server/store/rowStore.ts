@@ -31,10 +31,10 @@ export interface RowStore {
   /** The lowest `version` that a row can get now. */
   firstVersion(): number
   /**
-   * Makes sure that new operations get higher numbers than `lastOfDevice`, the last one that a device
-   * knows from before a loss of data.
+   * Makes sure that new operations and versions get higher numbers than before a loss of data. `reached` is a
+   * version that this server has surely been at.
    */
-  skipOpsUpTo(lastOfDevice: number): void
+  countOnFrom(reached: number): void
 }
 
 /** One run of the server. */
@@ -106,12 +106,12 @@ export const addNewColumns = (db: Database): void => {
 const opsPerMs = 1000
 
 /**
- * Added to the numbers that devices know, because versions can be ahead of operations. No server makes so
- * many edits in one run.
+ * Added to what the server had reached, because versions can be ahead of operations, and devices can have
+ * received some more. No server makes so many edits in one run.
  */
 const marginMs = 30 * dayMs
 
-/** Larger numbers from devices are ignored: no clock leads there, and numbers soon lose their last digits. */
+/** Whatever the clock says: larger numbers soon lose their last digits. */
 const highestOp = 2 ** 52
 
 /** The bytes of an operation without its data. */
@@ -238,9 +238,8 @@ export const createRowStore = (db: Database, bucketChanged: (bucket: string) => 
   return {
     start,
     firstVersion: () => Math.floor(firstOp() / opsPerMs),
-    skipOpsUpTo: lastOfDevice => {
-      if (lastOfDevice < firstOp() || lastOfDevice > highestOp) return
-      lowest = Math.floor(lastOfDevice) + marginMs * opsPerMs
+    countOnFrom: reached => {
+      if (reached * opsPerMs > firstOp()) lowest = (reached + marginMs) * opsPerMs
     },
     readRow: (table, id) => of(table).read.get(id),
     writeRow: (table, row) => {

@@ -4,6 +4,7 @@
  * has a random id, which is stored with its first operation, and devices name the last runs that they
  * know.
  */
+import { createHmac, hkdfSync, timingSafeEqual } from "node:crypto"
 import { perStore, type Store } from "../store/openStore.ts"
 import type { ServerStart } from "../store/rowStore.ts"
 
@@ -29,6 +30,25 @@ const recentStarts = perStore((store): string => {
   return [first!, ...others.slice(-mostTold)].map(({ id, after }) => `${id}-${after}`).join(".")
 })
 
+/**
+ * How far the server has counted, with its signature, which backups can check, too. Devices name it together with
+ * the last run. A number without a signature could be anybody's invention, and would spoil the order for all.
+ */
+const reachedKey = perStore(({ databaseId }) =>
+  Buffer.from(hkdfSync("sha256", databaseId, "", "reached versions", 32)),
+)
+
+const signReached = (store: Store, version: number): string => {
+  const signature = createHmac("sha256", reachedKey(store)).update(String(version)).digest("hex")
+  return `-${version}-${signature.slice(0, 32)}`
+}
+
+/** To the minute, so that devices don't have to store a new one after each upload. */
+const reachedStepMs = 60_000
+
+const reachedNow = (store: Store): string =>
+  signReached(store, Math.floor(store.firstVersion() / reachedStepMs) * reachedStepMs)
+
 const lastKnown = perStore(({ db }) =>
   db.prepare<[number], number | null>("SELECT max(op_id) FROM ops WHERE op_id <= ?").pluck(),
 )
@@ -40,6 +60,15 @@ const isHere = (store: Store, op: number): boolean => op <= 0 || lastKnown(store
  * sends everything back, and names that operation until it has received newer ones.
  */
 const returned = "returned"
+
+/** What the server has signed for the device, or "" if it has signed nothing like that. */
+const reachedIn = (store: Store, known: string): { version: number; text: string } => {
+  const [text = "", digits] = /-([1-9]\d{0,14})-[\da-f]{32}(?=\.|$)/.exec(known) ?? []
+  const version = Number(digits)
+  const isSigned =
+    text !== "" && timingSafeEqual(Buffer.from(text), Buffer.from(signReached(store, version)))
+  return isSigned ? { version, text } : { version: 0, text: "" }
+}
 
 /** What a device knows: its last operation, and behind a dot the runs. */
 const readKnown = (known: string) => {
@@ -82,19 +111,24 @@ export const findLoss = (store: Store, known: string): number | null => {
 
 /**
  * Like `findLoss`, for a device that goes on syncing with this server. New operations then get higher
- * numbers than those that the device knows from before the loss.
+ * numbers than those that the server has given before the loss.
  */
 export const restoredFrom = (store: Store, known: string): number | null => {
   const common = findLoss(store, known)
-  if (common !== null) store.skipOpsUpTo(readKnown(known).lastOp)
+  if (common !== null) store.countOnFrom(reachedIn(store, known).version)
   return common
 }
 
-/** What the device has to remember and to name next time. */
+/**
+ * What the device has to remember and to name next time. After a loss, requests of the same moment get the same
+ * answer, by which the device knows that it has sent everything back already.
+ */
 export const startsToTell = (store: Store, known: string): string => {
   const { lastOp } = readKnown(known)
   const starts = recentStarts(store)
-  return isHere(store, lastOp) ? starts : `${starts}.${returned}-${lastOp}`
+  return isHere(store, lastOp)
+    ? starts + reachedNow(store)
+    : `${starts}${reachedIn(store, known).text}.${returned}-${lastOp}`
 }
 
 /** What a device knew when it got its token. */
