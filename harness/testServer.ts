@@ -87,6 +87,14 @@ const start: Record<
   },
 }
 
+/** Brings back the sessions that a restore has ended, as if people had signed in again on their devices. */
+const signInAgain = (database: string, backup: string): void => {
+  const db = new Database(database)
+  db.prepare("ATTACH ? AS backup").run(backup)
+  db.exec("INSERT INTO sessions SELECT * FROM backup.sessions")
+  db.close()
+}
+
 export const startTestServer = async ({
   place = "this process",
   ...options
@@ -131,7 +139,8 @@ export const startTestServer = async ({
           await lost(both[0]!, both[1]!)
           for (const db of both) db.close()
         }
-        const earlier = await restore(backup, dataDir)
+        const { earlier } = await restore(backup, dataDir)
+        signInAgain(database, databaseIn(backup))
         if (earlier) await rm(earlier, { recursive: true })
         await goOn()
       }

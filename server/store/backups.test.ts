@@ -35,7 +35,7 @@ afterEach(async () => {
 })
 
 /** Runs a command as on a command line. A server goes on running once it has said that it has started. */
-const run = async (command: "main" | "backup" | "restore", ...rest: string[]) => {
+const run = async (command: "main" | "backup" | "restore" | "password", ...rest: string[]) => {
   const port = command === "main" ? ["--port", "0"] : []
   const args = ["--import", "tsx", `server/${command}.ts`, "--data-dir", dataDir, ...port, ...rest]
   const child = spawn(process.execPath, args)
@@ -102,6 +102,20 @@ test("a backup of a running server takes the place of what a crashed one has lef
   dataDir = /in (.+before_.+)/.exec(restored.said)![1]!
   const earlier = await run("main")
   expect(await namesIn(earlier.url)).toEqual(["Ada", "Ben", "Cem"])
+}, 60_000)
+
+test("a restore ends all sessions, and names those who have an older password again", async () => {
+  const first = await run("main")
+  const { cookie } = await createAccount(first, "Ada")
+  await createAccount(first, "Ben")
+  const backup = await backUp(dataDir, join(folder, "backups"))
+  expect((await run("password", "Ada")).code).toBe(0)
+  await first.kill()
+  const { said } = await run("restore", backup)
+  expect(said).toContain("before: “Ada”\n")
+  const second = await run("main")
+  const me = await fetch(`${second.url}/api/auth/me`, { headers: { cookie } })
+  expect(me.status).toBe(401)
 }, 60_000)
 
 test("a second server says that the first is running, and ends", async () => {

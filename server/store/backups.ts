@@ -151,8 +151,46 @@ const keptNames = [
   "exports",
 ]
 
-/** Replaces the server's data by a backup. Returns the folder with the earlier data, or null. */
-export const restore = async (backup: string, dataDir: string): Promise<string | null> => {
+/**
+ * Ends all sessions of a backup: since then somebody may have signed out, or got a new password after a theft.
+ */
+const endSessions = (file: string): void => {
+  const db = new Database(file)
+  db.exec("DELETE FROM sessions")
+  db.close()
+}
+
+/** The accounts whose password has changed since the backup, as far as the earlier database can tell. */
+const olderPasswordsIn = (file: string, earlier: string): readonly string[] => {
+  const passwordsIn = (path: string) => {
+    const db = new Database(path, { readonly: true, fileMustExist: true })
+    try {
+      const sql = "SELECT id, name, password FROM accounts ORDER BY name_key"
+      return db.prepare<[], { id: string; name: string; password: string }>(sql).all()
+    } finally {
+      db.close()
+    }
+  }
+  try {
+    const latest = new Map(passwordsIn(earlier).map(({ id, password }) => [id, password]))
+    return passwordsIn(file)
+      .filter(({ id, password }) => (latest.get(id) ?? password) !== password)
+      .map(({ name }) => name)
+  } catch {
+    // There was none, or it is damaged, which is why people restore backups.
+    return []
+  }
+}
+
+interface Restored {
+  /** The folder with the earlier data, or null if there were none. */
+  readonly earlier: string | null
+  /** The names of the accounts that have their previous password again. */
+  readonly olderPasswords: readonly string[]
+}
+
+/** Replaces the server's data by a backup. Everybody has to sign in again. */
+export const restore = async (backup: string, dataDir: string): Promise<Restored> => {
   const source = databaseIn(backup)
   if (!existsSync(source)) {
     const last = await lastBackupIn(backup)
@@ -172,6 +210,8 @@ export const restore = async (backup: string, dataDir: string): Promise<string |
     await rm(copy, { recursive: true, force: true })
     await makeFolder(copy)
     await copyDatabase(source, databaseIn(copy))
+    endSessions(databaseIn(copy))
+    const olderPasswords = olderPasswordsIn(databaseIn(copy), databaseIn(dataDir))
     for (const folder of fileFolders) await copyFiles(join(backup, folder), join(copy, folder))
     const copied = await readdir(copy, { recursive: true })
     await giveToOwner(dataDir, lockIn(dataDir), ...copied.map(name => join(copy, name)))
@@ -190,7 +230,7 @@ export const restore = async (backup: string, dataDir: string): Promise<string |
       await rename(join(restoring, name), join(dataDir, name))
     }
     await rm(restoring, { recursive: true })
-    return present.length > 0 ? earlier : null
+    return { earlier: present.length > 0 ? earlier : null, olderPasswords }
   } finally {
     await rm(copy, { recursive: true, force: true })
     unlock()
