@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest"
+import type { AppError } from "#model/errors/appError.ts"
 import { createDebouncedSearch } from "./debouncedSearch.ts"
 
 beforeEach(() => {
@@ -57,4 +58,24 @@ test("failures are told, aborted requests are not", async () => {
     await vi.advanceTimersByTimeAsync(250)
   }
   expect(errors).toEqual(["broken: failed"])
+})
+
+test("a server that doesn't answer is told of after some seconds, and may answer later", async () => {
+  const told: string[] = []
+  let answer = (_text: string) => {}
+  const { search } = createDebouncedSearch<string>(
+    () =>
+      new Promise(resolve => {
+        answer = resolve
+      }),
+    result => told.push(result),
+    error => told.push((error as AppError).issue.code),
+  )
+  search("slow")
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(told).toEqual([])
+  await vi.advanceTimersByTimeAsync(60_000)
+  answer("found")
+  await vi.advanceTimersByTimeAsync(0)
+  expect(told).toEqual(["errors.searchUnanswered", "found"])
 })

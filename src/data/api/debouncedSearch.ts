@@ -19,7 +19,13 @@ interface DebouncedSearch {
   cancel(): void
 }
 
-/** After a pause in the typing it searches for the last query, one request at a time. */
+/** A server that takes longer may not answer for a minute, on a bad connection. */
+const patienceMs = 4000
+
+/**
+ * After a pause in the typing it searches for the last query, one request at a time. If there is no answer
+ * after some seconds, `onError` is told so. An answer can still follow.
+ */
 export const createDebouncedSearch = <Result>(
   run: (query: string, signal: AbortSignal) => Promise<Result>,
   onResult: (result: Result, query: string) => void,
@@ -39,12 +45,17 @@ export const createDebouncedSearch = <Result>(
 
   const start = async (query: string) => {
     const { signal } = (request = new AbortController())
+    const waiting = setTimeout(() => {
+      if (!signal.aborted) onError(new AppError("errors.searchUnanswered"), query)
+    }, patienceMs)
     let result: Result
     try {
       result = await run(query, signal)
     } catch (error) {
       if (!signal.aborted && !isAbortError(error)) onError(error, query)
       return
+    } finally {
+      clearTimeout(waiting)
     }
     if (!signal.aborted) onResult(result, query)
   }
@@ -65,7 +76,12 @@ export const createDebouncedSearch = <Result>(
 
 // Failures
 
-const codes = ["errors.serverBusy", "errors.searchOffline", "errors.searchFailed"] as const
+const codes = [
+  "errors.serverBusy",
+  "errors.searchOffline",
+  "errors.searchFailed",
+  "errors.searchUnanswered",
+] as const
 
 export type SearchFailure = (typeof codes)[number]
 

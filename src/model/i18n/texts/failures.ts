@@ -80,6 +80,11 @@ export const failuresTexts = {
     "This needs a connection and a finished sync",
   ],
   "errors.searchFailed": ["搜索失败", "搜尋失敗", "The search failed"],
+  "errors.searchUnanswered": [
+    "服务器没有响应，暂时只搜索了本设备",
+    "伺服器沒有回應，暫時只搜尋了本裝置",
+    "The server isn’t answering. So far, only this device was searched",
+  ],
   "errors.searchOffline": [
     "离线时无法搜索全文",
     "離線時無法搜尋全文",
