@@ -110,7 +110,7 @@ export const run = async (): Promise<Figure[]> => {
   const notes = await liveNotesOf(reader)
   const page = notes.slice(0, 30)
   await measure("hits of 30 notes", () => searchInNotes(reader, page, "always", 50))
-  const mention = { objectId: "", names: ["violin", "小提琴"], limit: 500 }
+  const mention = { objectId: "", names: ["violin", "小提琴"], longerNames: [], limit: 500 }
   await measure("unlinked mentions", () => unlinkedMentions(reader, mention))
   await measure("related notes", () => relatedNotes(reader, notes[0]!.id, 10))
   await measure("notes with content", () => notesWithContent(store, notes))

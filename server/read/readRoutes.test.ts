@@ -298,8 +298,9 @@ test.each<[content: Content, name: string | null, kind?: string]>([
   ["about ai today", "AI"],
   ["使用AI工具", "AI"],
   ["what he said", null],
-  // The link would replace the letters within the first word.
-  ["he said AI", null],
+  ["he said AI", "AI"],
+  ["The AI Act passed", null],
+  ["The AI Act is about AI", "AI"],
   ["the AI Lab opens", "AI Lab"],
   ["在人工智能领域", "人工智能"],
   [[text("AI", { type: "code" })], null],
@@ -312,7 +313,8 @@ test.each<[content: Content, name: string | null, kind?: string]>([
   const { id } = writeNote("Other", [])
   writeBlock(id, content, { kind })
   const names = ["AI", "AI Lab", "人工智能", ""]
-  const { rows } = await ask("unlinked-mentions", { objectId: target.id, names, limit: 500 })
+  const question = { objectId: target.id, names, longerNames: ["AI Act"], limit: 500 }
+  const { rows } = await ask("unlinked-mentions", question)
   expect(rows.map((row: Row) => row.name)).toEqual(name ? [name] : [])
   if (name) expect(rows[0]).toMatchObject({ title: "Other", object_class_id: classIds.page })
 })

@@ -18,6 +18,10 @@ class Question {
     this.members = members
   }
 
+  has(name: string): boolean {
+    return this.members[name] !== undefined
+  }
+
   text(name: string): string {
     const value = this.members[name]
     if (typeof value !== "string") throw failure(400, "invalid_request")
@@ -66,6 +70,8 @@ const answers: Readonly<Record<string, (reader: Reader, question: Question) => u
     unlinkedMentions(reader, {
       objectId: question.text("objectId"),
       names: question.texts("names", mostNames),
+      // Clients before 2027 don't send them.
+      longerNames: question.has("longerNames") ? question.texts("longerNames", mostNames) : [],
       limit: question.count("limit", 500),
     }),
   previews: async (reader, question) => {

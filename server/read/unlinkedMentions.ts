@@ -1,39 +1,41 @@
 import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { collapseSpace } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
-import { findInText } from "#model/find/findMatches.ts"
-import { isWithinWord } from "#model/find/wordBounds.ts"
+import { type FindMention, mentionFinder } from "#model/find/mentions.ts"
 import { searchKey } from "#model/titles/titleKeys.ts"
 import { createBreaks } from "../fairness/turns.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { type BlockText, readContent, textsOf } from "./noteTexts.ts"
 import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./searchNotes.ts"
 
-/**
- * Whether the content has the name as plain text. Only the first occurrence counts, because that is the
- * one that gets the link. It must not be part of a longer word.
- */
-const isMentioned = (content: InlineContent, name: string): boolean => {
-  for (const node of content) {
-    if (node.type !== "text") continue
-    if (node.marks?.some(({ type }) => type === "link" || type === "code")) continue
-    const [first] = findInText(node.text, name, false)
-    if (first) return !first.some(at => isWithinWord(node.text, at))
-  }
-  return false
-}
+const isMentioned = (content: InlineContent, name: string, findMention: FindMention): boolean =>
+  content.some(
+    node =>
+      node.type === "text" &&
+      !node.marks?.some(({ type }) => type === "link" || type === "code") &&
+      findMention(node.text, name) !== null,
+  )
 
 const longText = 10_000
 
 /** In characters. Longer names are skipped: searching for one can take a thousand times as long. */
 const longestName = 200
 
+interface MentionQuestion {
+  readonly objectId: string
+  readonly names: readonly string[]
+  /** The names of other notes that contain one of these. */
+  readonly longerNames: readonly string[]
+  readonly limit: number
+}
+
 /** Blocks of other notes that mention a note without linking to it, each with the mentioned name. */
 export const unlinkedMentions = async (
   reader: Reader,
-  { objectId, names, limit }: { objectId: string; names: readonly string[]; limit: number },
+  { objectId, names, longerNames, limit }: MentionQuestion,
 ): Promise<HitsInContext> => {
   const { store } = reader
+  const findMention = mentionFinder(longerNames.filter(name => name.length <= longestName))
   // If two names overlap in a text, the longer one is meant.
   const wanted = [...new Set(names)]
     .map(name => ({ name, text: searchKey(collapseSpace(name)) }))
@@ -53,7 +55,7 @@ export const unlinkedMentions = async (
         if (!hit || kindHolds(hit.kind as string | null, "code")) return
         content = readContent(hit.content)
       }
-      if (!isMentioned(content, name)) continue
+      if (!isMentioned(content, name, findMention)) continue
       rows.push({ ...hit, name })
       return
     }

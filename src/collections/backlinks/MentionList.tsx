@@ -11,7 +11,7 @@ import { normalizePart } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { aliasesOf } from "#model/titles/objectNames.ts"
+import { longerNames, mentionNames } from "#model/titles/mentionNames.ts"
 import { BacklinkSource, HitPath, hitSeparator } from "#outline/references/BacklinkHit.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { groupBy } from "#shared/lib/groupBy.ts"
@@ -56,7 +56,7 @@ const keepEdited = (next: HitsInContext, before: HitsInContext, host: string): H
 export const useUnlinkedMentions = (objectId: string, host: string) => {
   const names = useOutlineStore(({ objects }) => {
     const object = objects.get(objectId)
-    return object ? [object.title, ...aliasesOf(object)].join("\n") : ""
+    return object ? mentionNames(objects, object).join("\n") : ""
   })
   const dataVersion = useOutlineStore(state => state.dataVersion)
   const [found, setFound] = useState(nothing)
@@ -75,9 +75,11 @@ export const useUnlinkedMentions = (objectId: string, host: string) => {
       const isBehind = (await pendingChangeCount().catch(() => 0)) > 0
       if (!isWanted) return
       lastKey.current = key
+      const asked = names.split("\n")
       const request = dataStore.unlinkedMentions({
         objectId,
-        names: names.split("\n"),
+        names: asked,
+        longerNames: longerNames(outlineStore.getState().objects, asked),
         limit: mentionLimit,
       })
       running.current = request.catch(() => {})
@@ -115,6 +117,9 @@ const linkMentionRows = async (rows: readonly ServerHit[], targetId: string): Pr
         type: "linkMentions",
         items: items.map(row => ({ id: row.id, text: mentionedName(row) })),
         targetId,
+        longerNames: longerNames(outlineStore.getState().objects, [
+          ...new Set(items.map(mentionedName)),
+        ]),
       },
       undefined,
       { objectId, part },

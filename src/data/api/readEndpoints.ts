@@ -110,6 +110,8 @@ export const searchInObjects = async (args: {
 export const unlinkedMentions = async (args: {
   objectId: string
   names: readonly string[]
+  /** The names of all notes that contain one of `names`. */
+  longerNames: readonly string[]
   limit: number
 }): Promise<HitsInContext> => hitsInContext(await softRead("unlinked-mentions", args))
 

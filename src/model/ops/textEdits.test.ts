@@ -86,6 +86,7 @@ describe("link a mention", () => {
       id: "x",
       text: mention,
       targetId: "o",
+      longerNames: ["foo bar"],
     }).blocks
 
   test.each<[string, InlineContent, InlineContent | null]>([
@@ -98,6 +99,11 @@ describe("link a mention", () => {
       "after a letter whose lower case is longer",
       [text("İzmir foo")],
       [text("İzmir "), link("o", "foo")],
+    ],
+    [
+      "only in whole words, and not in a longer name",
+      [text("foods, foo bar, Foo fighters"), text("foo", bold)],
+      [text("foods, foo bar, "), link("o", "Foo"), text(" fighters"), text("foo", bold)],
     ],
     [
       "never in code or a web link",

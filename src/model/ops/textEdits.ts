@@ -9,11 +9,11 @@ import type { InlineContent, InlineMark, InlineNode } from "../content/inlineCon
 import {
   type FindMatch,
   findInOutline,
-  findInText,
   isSearchable,
   replaceSpans,
   type TextSpan,
 } from "../find/findMatches.ts"
+import { type FindMention, mentionFinder } from "../find/mentions.ts"
 import { tableCellsOf } from "../kinds/table.ts"
 import { setTableCells, withCell } from "./tableEdits.ts"
 import type { OpHandlers } from "./treeOp.ts"
@@ -72,11 +72,12 @@ const linkInContent = (
   content: InlineContent,
   text: string,
   targetId: string,
+  findMention: FindMention,
 ): InlineContent | null => {
   for (const [index, node] of content.entries()) {
     if (node.type !== "text") continue
     if (node.marks?.some(({ type }) => type === "link" || type === "code")) continue
-    const [mention] = findInText(node.text, text, false)
+    const mention = findMention(node.text, text)
     if (!mention) continue
     const [from, to] = mention
     const link: InlineNode = {
@@ -101,19 +102,20 @@ const linkInBlock = (
   id: string,
   text: string,
   targetId: string,
+  findMention: FindMention,
   now: number,
 ): boolean => {
   const block = tree.blocks.get(id)
   // Code is plain text; a link in it would neither show nor stay.
   if (!block || !text || kindHolds(block.kind, "code")) return false
   if (!kindHolds(block.kind, "cells")) {
-    const content = linkInContent(block.content, text, targetId)
+    const content = linkInContent(block.content, text, targetId, findMention)
     return content !== null && tree.edit(id, { content }, now)
   }
   const cells = tableCellsOf(block) ?? []
   for (const [row, contents] of cells.entries()) {
     for (const [column, cell] of contents.entries()) {
-      const content = linkInContent(cell, text, targetId)
+      const content = linkInContent(cell, text, targetId, findMention)
       if (!content) continue
       return setTableCells(tree, block, withCell(cells, row, column, content), now)
     }
@@ -122,13 +124,14 @@ const linkInBlock = (
 }
 
 export const mentionOps: OpHandlers<"linkMention" | "linkMentions"> = {
-  linkMention: (tree, { id, text, targetId }, { now }) =>
-    linkInBlock(tree, id, text, targetId, now),
+  linkMention: (tree, { id, text, targetId, longerNames = [] }, { now }) =>
+    linkInBlock(tree, id, text, targetId, mentionFinder(longerNames), now),
 
-  linkMentions: (tree, { items, targetId }, { now }) => {
+  linkMentions: (tree, { items, targetId, longerNames = [] }, { now }) => {
+    const findMention = mentionFinder(longerNames)
     let changed = false
     for (const { id, text } of items) {
-      if (linkInBlock(tree, id, text, targetId, now)) changed = true
+      if (linkInBlock(tree, id, text, targetId, findMention, now)) changed = true
     }
     return changed
   },

@@ -113,8 +113,13 @@ export interface TreeOpArguments {
   toggleTodo: { ids: readonly string[] }
   toggleHighlight: { ids: readonly string[]; color?: string }
   moveBlocks: { ids: readonly string[]; targetId: string; place: "before" | "after" | "child" }
-  linkMention: { id: string; text: string; targetId: string }
-  linkMentions: { items: readonly { id: string; text: string }[]; targetId: string }
+  linkMention: { id: string; text: string; targetId: string; longerNames?: readonly string[] }
+  linkMentions: {
+    items: readonly { id: string; text: string }[]
+    targetId: string
+    /** The names of other notes that contain the text. Where one stands, nothing is linked. */
+    longerNames?: readonly string[]
+  }
   replaceMatch: {
     id: string
     cell?: readonly [row: number, column: number] | null
