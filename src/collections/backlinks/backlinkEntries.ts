@@ -25,12 +25,13 @@ export interface BacklinkEntry {
   readonly sourceId: string
   readonly classId: string
   readonly title: string
+  /** Of the linking note. The times of its lines are only known when its text is on this device. */
   readonly lastUpdated: number
 }
 
 export const backlinkEntries = (
   links: readonly PropertyBacklink[],
-  found: Pick<LinkingBlocks, "hits" | "absent" | "wereAbsent"> | null,
+  found: Pick<LinkingBlocks, "hits" | "absent"> | null,
   objects: Pick<OutlineState["objects"], "get">,
 ): BacklinkEntry[] => [
   ...links.map(link => ({
@@ -47,9 +48,7 @@ export const backlinkEntries = (
       sourceId: hit.objectId,
       classId: source?.objectClassId ?? "",
       title: source?.title ?? "",
-      // Notes that were listed without their texts keep their places when these come.
-      lastUpdated:
-        source && found?.wereAbsent.has(source.id) ? source.lastUpdated : hit.block.lastUpdated,
+      lastUpdated: source?.lastUpdated ?? hit.block.lastUpdated,
     }
   }),
   ...(found?.absent ?? []).map(({ id, n }) => {
@@ -77,7 +76,8 @@ const compareEntries = (sort: BacklinkSort, language: Language) => {
   // Imported notes often have the same time, and must not change places while their texts come.
   const newestFirst = (a: BacklinkEntry, b: BacklinkEntry) =>
     b.lastUpdated - a.lastUpdated ||
-    (a.sourceId < b.sourceId ? -1 : Number(a.sourceId > b.sourceId))
+    (a.sourceId < b.sourceId ? -1 : Number(a.sourceId > b.sourceId)) ||
+    (b.hit?.block.lastUpdated ?? 0) - (a.hit?.block.lastUpdated ?? 0)
   if (sort === "recent") return newestFirst
   if (sort === "oldest") return (a: BacklinkEntry, b: BacklinkEntry) => newestFirst(b, a)
   const { compare } = collatorOf(language)

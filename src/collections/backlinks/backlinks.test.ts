@@ -10,7 +10,7 @@ import {
 import { pickBacklinkTab } from "./backlinkTabs.ts"
 
 const entry = (sourceId: string, classId: string, lastUpdated: number): BacklinkEntry => ({
-  hit: {} as NonNullable<BacklinkEntry["hit"]>,
+  hit: { block: {} } as NonNullable<BacklinkEntry["hit"]>,
   sourceId,
   classId,
   title: sourceId,
@@ -44,11 +44,11 @@ test("notes whose texts are fetched keep their places in the list", () => {
   const note = (id: string, lastUpdated: number) =>
     ({ id, title: id, objectClassId: "page", lastUpdated }) as ObjectRecord
   const objects = new Map([note("a", 9), note("b", 5), note("c", 5)].map(each => [each.id, each]))
-  const hit = (objectId: string) => ({ objectId, block: { lastUpdated: 1 } }) as BlockHit
-  const wereAbsent = new Set(objects.keys())
+  // Imported lines have the time of the import.
+  const hit = (objectId: string) => ({ objectId, block: { lastUpdated: 10 } }) as BlockHit
   const order = (fetched: readonly string[]) => {
     const absent = ["c", "b", "a"].filter(id => !fetched.includes(id)).map(id => ({ id, n: 1 }))
-    const entries = backlinkEntries([], { hits: fetched.map(hit), absent, wereAbsent }, objects)
+    const entries = backlinkEntries([], { hits: fetched.map(hit), absent }, objects)
     return groupBacklinks(entries, "recent", "en", new Set()).map(([id]) => id)
   }
   for (const fetched of [[], ["a"], ["c", "a"], ["c", "b", "a"]]) {

@@ -29,8 +29,6 @@ export interface LinkingBlocks {
   readonly hits: readonly BlockHit[]
   /** Notes whose text isn't on this device, with the number of their linking blocks. */
   readonly absent: LinkingBlockRows["absent"]
-  /** All notes that were absent at some time since the list was opened. */
-  readonly wereAbsent: ReadonlySet<string>
   /** The number of all linking blocks, including those shown inside other hits. */
   readonly count: number
 }
@@ -68,8 +66,7 @@ export const useLinkingBlocks = (
         const paneOf = ({ block }: BlockHit) => panePrefix + block.id
         const hits = keepEditedHits(next, before?.hits ?? [], paneOf)
         const elsewhere = absent.reduce((sum, { n }) => sum + n, 0)
-        const wereAbsent = new Set([...(before?.wereAbsent ?? []), ...absent.map(({ id }) => id)])
-        return { hits, absent, wereAbsent, count: Math.max(distinct, hits.length) + elsewhere }
+        return { hits, absent, count: Math.max(distinct, hits.length) + elsewhere }
       })
     }
     const timer = setTimeout(async () => {
