@@ -3,6 +3,7 @@ import { blockIdFor } from "#exchange/deterministicIds.ts"
 import { countBlocks, type ImportedImage } from "#exchange/foreignNotes/noteBlocks.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { titlePathSteps } from "#model/titles/titlePaths.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { createRowDraft } from "../upload/rowDraft.ts"
 import { type AssetWriter, createAssetWriter } from "./assetWriter.ts"
@@ -76,7 +77,7 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
     }
     const { body, drawing } = await note.file.read()
     const missing = new Map<string, ImportProblem>()
-    const specs = blocksOf(note, body, plan.names, findShown, {
+    const { blocks } = blocksOf(note, body, plan.names, findShown, {
       bullets: content.bullets,
       blockId: id => id,
       onMissing: (code, path) =>
@@ -96,8 +97,8 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
     }
     counts.notes++
     if (note.day !== null) days.add(note.day)
-    counts.blocks += countBlocks(specs) + (drawing ? 1 : 0)
-    counts.remoteImages += countWebImages(specs)
+    counts.blocks += countBlocks(blocks) + (drawing ? 1 : 0)
+    counts.remoteImages += countWebImages(blocks)
   }
   for (const file of content.images) {
     const { path, size } = file
@@ -119,7 +120,7 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
   }
 }
 
-type ReadBlocks = (findImage: (target: string, from: string) => ImportedImage | null) => BlockSpec[]
+type FindImage = (target: string, from: string) => ImportedImage | null
 
 /** Stores the images of a package as soon as a note shows them. */
 const createImageStoring = (images: SourceContent["images"], assets: AssetWriter) => {
@@ -130,9 +131,9 @@ const createImageStoring = (images: SourceContent["images"], assets: AssetWriter
     return (file && stored.get(file)) ?? null
   }
   /** Reads a text again if it shows images that weren't stored yet. */
-  const read = async (readBlocks: ReadBlocks): Promise<BlockSpec[]> => {
+  const read = async <Content>(readContent: (find: FindImage) => Content): Promise<Content> => {
     const wanted = new Set<PackageFile>()
-    const specs = readBlocks((target, from) => {
+    const content = readContent((target, from) => {
       const file = findFile(target, from)
       if (file && !stored.has(file)) wanted.add(file)
       return findStored(target, from)
@@ -140,7 +141,7 @@ const createImageStoring = (images: SourceContent["images"], assets: AssetWriter
     for (const file of wanted) {
       stored.set(file, isImageTooLarge(file) ? null : await storeImage(assets, file))
     }
-    return wanted.size > 0 ? readBlocks(findStored) : specs
+    return wanted.size > 0 ? readContent(findStored) : content
   }
   const count = () => [...stored.keys()].filter(file => !isImageTooLarge(file)).length
   return { read, findStored, count }
@@ -155,7 +156,7 @@ const isSettled = (store: ReadStore, objectId: string, oldId: string): boolean =
 type ReadLines = (
   note: PlannedNote,
   lineIds?: ReadonlyMap<string, string>,
-) => Promise<readonly ImportedLine[]>
+) => Promise<{ readonly lines: readonly ImportedLine[]; readonly layout: "document" | null }>
 
 /**
  * Finds the present ids of lines, by those that links to them have. They differ if the line was imported
@@ -171,7 +172,8 @@ const findLineIds = async (
     if (!note.hasLinkedLines || !store.readRow("objects", note.objectId)) continue
     const rows = createRowDraft(store, { userId, spaces: new Set([spaceId]) })
     const objectId = redirectTarget(rows, note.objectId) ?? note.objectId
-    const file = { objectId, lines: await readLines(note), fileId: note.fileId }
+    const { lines } = await readLines(note)
+    const file = { objectId, lines, fileId: note.fileId, besides: note.besides }
     for (const [{ id }, row] of recogniseLines({ rows, store }, file).known) {
       // Two files can have lines with the same id. The first one keeps it.
       if (id !== undefined && !lineIds.has(id)) lineIds.set(id, row.id)
@@ -197,7 +199,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
   const readLines: ReadLines = async (note, lineIds) => {
     const { file } = note
     const { body, drawing } = await file.read()
-    const specs = await images.read(findImage => {
+    const { blocks, layout } = await images.read(findImage => {
       for (const target of drawing?.pictures.values() ?? []) findImage(target, file.path)
       return blocksOf(note, body, names, findImage, {
         bullets: content.bullets,
@@ -207,8 +209,8 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     const drawn =
       drawing &&
       (await storeDrawing(assets, drawing, target => images.findStored(target, file.path)))
-    if (drawn) specs.unshift(drawn)
-    return importedLines(note.objectId, specs, names.titleOf, lineIds)
+    const specs = drawn ? [drawn, ...blocks] : blocks
+    return { layout, lines: importedLines(note.objectId, specs, names.titleOf, lineIds) }
   }
   /** The notes to write. The others aren't even read, since that would make notes for their links. */
   const wanted = new Set(
@@ -226,6 +228,8 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
   const deleted = new Map<string, NewNote>()
   let notes: NewNote[] = []
   let bodies: NewBody[] = []
+  /** The ids of the tags that stand for folders. */
+  const folders = new Set<string>()
   let blocks = 0
   let blocksDone = 0
   const blocksTotal = Number(job.report.blocks) || 0
@@ -239,7 +243,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
       if (store.readRow("objects", object.id)) deleted.set(object.id, note)
       else named.push(note)
     }
-    const batch = { notes, bodies, linked: [...deleted.values()] }
+    const batch = { notes, bodies, linked: [...deleted.values()], folders: [...folders] }
     const size = blocks
     const assetsDone = images.count()
     notes = []
@@ -259,19 +263,27 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
   }
   for (const [index, note] of planned.entries()) {
     if (!wanted.has(note)) continue
-    const { id, objectId, title, classId, aliases, day, file, isDeleted } = note
+    // What another file has brought into the same day is only known once that is written.
+    const isShared = note.besides.length > 0
+    if (isShared && bodies.some(({ objectId }) => objectId === note.objectId)) await flush(index)
+    const { id, objectId, title, pathTitle, classId, aliases, day, file, isDeleted } = note
     // Also without any lines, as the file can have had some in its last import.
-    const lines = await readLines(note, lineIds)
+    const { lines, layout } = await readLines(note, lineIds)
     const own = note.tags.map(names.tag).filter(tag => tag !== null)
     if (day === null) {
-      const tags = sourceTag === null ? own : [...own, sourceTag]
+      const above = note.folder ? titlePathSteps(note.folder).map(step => names.tag(step.path)) : []
+      for (const tag of above) if (tag !== null) folders.add(tag)
+      // An export uses the first folder among the tags.
+      const tags = [above.at(-1), ...own, sourceTag].filter(tag => tag != null)
       const properties = {
         ...note.properties,
         ...(tags.length > 0 && { tags: [...new Set(tags)] }),
         ...(aliases.length > 0 && { aliases }),
+        ...(layout && { layout }),
       }
       const changedAt = file.changedAt > 0 ? new Date(file.changedAt).toISOString() : now
-      notes.push({ id, title, classId, properties, changedAt, comesBack: isDeleted })
+      const object = { id, title, classId, properties }
+      notes.push({ ...object, earlierTitle: pathTitle, changedAt, comesBack: isDeleted })
     } else if (isDeleted) {
       const properties = { date: day }
       notes.push({
@@ -283,8 +295,8 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
         comesBack: true,
       })
     }
-    const dayTags = day === null ? [] : own
-    bodies.push({ objectId, dayTags, lines, fileId: note.fileId })
+    const ofDay = day !== null && { dayTags: own, dayLayout: layout }
+    bodies.push({ objectId, ...ofDay, lines, fileId: note.fileId, besides: note.besides })
     blocks += countBlocks(lines)
     if (blocks < blocksPerBatch && notes.length < notesPerBatch) continue
     await flush(index + 1)

@@ -115,6 +115,8 @@ export interface ImportedFile {
   readonly lines: readonly ImportedLine[]
   /** Not given for texts that aren't imported again. */
   readonly fileId?: string
+  /** The ids of other files in the same note. Their lines aren't this file's, even if they say the same. */
+  readonly besides?: readonly string[]
 }
 
 interface NoteReader {
@@ -125,9 +127,10 @@ interface NoteReader {
 /** Finds the existing lines that an import of the file would change, without writing anything. */
 export const recogniseLines = (
   { rows, store }: NoteReader,
-  { objectId, lines, fileId }: ImportedFile,
+  { objectId, lines, fileId, besides = [] }: ImportedFile,
 ) => {
   const present = rows.blocksBy("object_id", objectId).filter(row => samePart(row.part, part))
+  const others = new Set(besides.flatMap(id => [...(readLastImport(store, id)?.values() ?? [])]))
   const titleOf = (id: string) => {
     const title = rows.read("objects", id)?.title
     return typeof title === "string" ? title : undefined
@@ -146,7 +149,8 @@ export const recogniseLines = (
   const taken = new Set<string>()
   const match = (line: ImportedLine, row: Row | undefined) => {
     // If the note has no lines at all any more, the whole text is written again.
-    if (!row || taken.has(row.id) || (present.length === 0 && !isRowThere(row))) return
+    if (!row || taken.has(row.id) || others.has(row.id)) return
+    if (present.length === 0 && !isRowThere(row)) return
     known.set(line, row)
     taken.add(row.id)
   }

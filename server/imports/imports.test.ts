@@ -127,6 +127,9 @@ const edit = async ({ cookie }: TestAccount, ops: readonly object[]): Promise<vo
   expect(await answer.json()).toMatchObject({ results: ops.map(() => ({ status: "applied" })) })
 }
 
+/** The settings of a vault whose daily notes lie beside all folders. */
+const dailySettings = { ".obsidian/daily-notes.json": "{}" }
+
 /** The start of a picture of 60 by 40 pixels. */
 const pngStart = Buffer.from("89504e470d0a1a0a0000000d494844520000003c00000028", "hex")
 const png = Buffer.concat([pngStart, randomBytes(64)])
@@ -134,6 +137,7 @@ const png = Buffer.concat([pngStart, randomBytes(64)])
 test("a folder of notes arrives with its links, tags, days and pictures, and only once", async () => {
   const ann = await createAccount(server, "vault")
   const vault = await folderOf("obsidian", {
+    ...dailySettings,
     "Plan.md":
       "---\ntags: [work/next]\naliases: Road map\nstatus: open\n---\n# Next\nSee [[Ideas|my ideas]], [[Nowhere]] and [the log](sub/Log%20book.md).\n- [ ] call #home\n- look ![cat](img/cat.png) here\n\n![[cat.png]]\n\n![[Ideas]]\n",
     "sub/Log book.md": "Back to [[road map]] and ![gone](lost.png)",
@@ -154,8 +158,8 @@ test("a folder of notes arrives with its links, tags, days and pictures, and onl
   expect(server.store!.db.prepare(stored).get(ann.id)).toEqual({ images: 1 })
   const notes = notesOf(ann)
   expect(notes.map(({ title }) => title)).toEqual(
-    ["2024-01-05", "Ideas", "Nowhere", "Obsidian", "Plan", "a/README", "b/README", "sub/Log book"]
-      .concat("home", "work", "work/next")
+    ["2024-01-05", "Ideas", "Nowhere", "Obsidian", "Plan", "a/README", "b/README", "Log book"]
+      .concat("home", "work", "work/next", "a", "b", "sub")
       .sort(),
   )
   const plan = notes.find(({ title }) => title === "Plan")!
@@ -175,8 +179,12 @@ test("a folder of notes arrives with its links, tags, days and pictures, and onl
   ])
   const day = notes.find(({ title }) => title === "2024-01-05")!
   const work = notes.find(({ title }) => title === "work")!
-  expect(JSON.parse(day.properties)).toEqual({ date: "2024-01-05", tags: [work.id] })
-  const log = notes.find(({ title }) => title === "sub/Log book")!
+  expect(JSON.parse(day.properties)).toEqual({
+    date: "2024-01-05",
+    layout: "document",
+    tags: [work.id],
+  })
+  const log = notes.find(({ title }) => title === "Log book")!
   expect(bodyOf(log.id)).toEqual(["text Back to <road map> and ![gone](lost.png)"])
 
   const before = notes.map(({ id }) => [id, bodyOf(id)])
@@ -252,18 +260,19 @@ test("what notes say about themselves becomes properties of the type that they n
       Owned: true,
       Topics: [topics.Memory, topics.sleep],
       Shelf: [shelf["A, B"]],
+      layout: "document",
       tags,
     },
     ["text doi: https://doi.org/10.1/x", "code pages: 12", "text It fades."],
   ])
   expect(seen("Sleep")).toEqual([
     "paper",
-    { Topics: [topics.sleep], tags },
+    { Topics: [topics.sleep], layout: "document", tags },
     ["code year: about 1990\nstatus: lost", "text Zzz"],
   ])
   expect(seen("Plain")).toEqual([
     classIds.concept,
-    { tags },
+    { layout: "document", tags },
     ["text by: <Ada Roe>, <Bo Li>", "code type: poster", "h1 Another name"],
   ])
   expect(seen("Both")).toEqual([classIds.concept, { tags }, ["code type: [Paper, Draft]"]])
@@ -422,6 +431,7 @@ test("pictures keep their widths, and a number is no tag", async () => {
 test("notes that were worked on in both applications come together, and nothing stands twice", async () => {
   const ann = await createAccount(server, "both")
   const before = {
+    ...dailySettings,
     "2026-12-20.md": "- [ ] buy milk\n- call Tom\n- sleep",
     "Plan.md":
       "---\nstatus: open\n---\n# Aims\n\nRead about bees\n\nAsk [[Ada]]\n\n- one\n  - under one\n",
@@ -459,6 +469,7 @@ test("notes that were worked on in both applications come together, and nothing 
   await edit(ann, ops)
 
   const after = await folderOf("obsidian", {
+    ...dailySettings,
     "2026-12-20.md": "- [x] buy milk\n- call Tom\n- call Ida\n- sleep",
     "Plan.md":
       "---\nstatus: open\n---\n# Aims\n\nWhy\n\nRead about bees and wasps\n\nAsk [[Ada]]\n\n- one\n  - under one\n  - and this\n- two\n",
@@ -485,11 +496,11 @@ test("notes that were worked on in both applications come together, and nothing 
       "bullet two",
       "text my own line",
     ])
-    const titles = ["2026-12-20", "Ada", "Draft", "Inbox/Trip", "Obsidian", "Plan"]
+    const titles = ["2026-12-20", "Ada", "Draft", "Inbox", "Obsidian", "Plan", "Travel", "Trip"]
     expect(notesOf(ann).map(({ title }) => title)).toEqual(titles)
     expect(bodyOf(find("Draft").id)).toEqual(["text Only this", "text All new"])
     expect(bodyOf(find("Ada").id)).toEqual(["text Knows bees"])
-    expect(bodyOf(find("Inbox/Trip").id)).toEqual(["text Pack", "text Go"])
+    expect(bodyOf(find("Trip").id)).toEqual(["text Pack", "text Go"])
   }
 })
 
@@ -559,9 +570,13 @@ test("a folder that is imported again brings what has changed in it", async () =
   const folderAt = (version: 0 | 1 | 2) =>
     folderOf(
       "obsidian",
-      Object.fromEntries(
-        corrected.map(({ title, versions }) => [`${title}.md`, versions[version] ?? versions[1]]),
-      ),
+      Object.fromEntries([
+        ...Object.entries(dailySettings),
+        ...corrected.map(({ title, versions }) => [
+          `${title}.md`,
+          versions[version] ?? versions[1],
+        ]),
+      ]),
     )
   await importAll(ann, "obsidian", await folderAt(0))
   const idOf = (title: string) => notesOf(ann).find(note => note.title === title)!.id
@@ -673,6 +688,7 @@ test("deleted notes stay away from a second import, unless they are wanted back"
   const ann = await createAccount(server, "deleted")
   const folderAt = (more = "") =>
     folderOf("obsidian", {
+      ...dailySettings,
       "Bin.md": "in the trash",
       "Gone.md": "gone for good",
       "2024-05-06.md": "a day",
@@ -703,6 +719,53 @@ test("deleted notes stay away from a second import, unless they are wanted back"
     ["text gone for good"],
     ["text a day"],
   ])
+})
+
+test("notes that had their folders in their titles are found again, and keep names given here", async () => {
+  const ann = await createAccount(server, "old titles")
+  const vault = await folderOf("obsidian", {
+    "Orte/Rom.md": "Tiber",
+    "Orte/Trieste.md": "Hafen",
+    "Log.md": "[[Rom]] and [there](Orte/Trieste.md)",
+  })
+  await importAll(ann, "obsidian", vault)
+  const find = (title: string) => notesOf(ann).find(note => note.title === title)!
+  const [rome, log] = [find("Rom"), find("Log")]
+  const store = server.store!
+  // Imports before 2 January 2027 wrote them like this.
+  store.transaction(() => {
+    for (const note of [rome, find("Trieste")]) {
+      const version = store.nextVersion(spacesOfUser(store, ann.id)[0]!)
+      const old = { title: `Orte/${note.title}`, properties: "{}", version }
+      store.writeRow("objects", { ...store.readRow("objects", note.id)!, ...old })
+    }
+  })
+  await edit(ann, [{ table: "objects", op: "PATCH", id: rome.id, data: { title: "Orte/Roma" } }])
+  await importAll(ann, "obsidian", vault)
+  const titles = notesOf(ann).map(({ title }) => title)
+  expect(titles).toEqual(["Log", "Obsidian", "Orte", "Orte/Roma", "Trieste"])
+  expect(bodyOf(log.id)).toEqual(["text <Orte/Roma> and <there>"])
+  const folder = find("Orte").id
+  expect(JSON.parse(find("Trieste").properties).tags).toEqual([folder, find("Obsidian").id])
+})
+
+test("minutes of two meetings on a day are no journal, and two files of a day keep all their lines", async () => {
+  const ann = await createAccount(server, "minutes")
+  const vault = await folderOf("obsidian", {
+    "Verein/Sitzungen/2024-09-10.md": "Kasse\n\nWahl",
+    "Beruf/Sitzungen/2024-09-10.md": "Kasse",
+    "Tagebuch/2024-09-10.md": "Müde\n\nRegen",
+    "Journal/2024-09-10.md": "Regen\n\nFroh",
+  })
+  for (const _ of "12") {
+    await importAll(ann, "obsidian", vault)
+    const notes = notesOf(ann).filter(({ class_id }) => class_id !== classIds.tag)
+    expect(notes.map(({ id, title }) => [title, ...bodyOf(id)])).toEqual([
+      ["2024-09-10", "text Müde", "text Regen", "text Regen", "text Froh"],
+      ["Beruf/Sitzungen/2024-09-10", "text Kasse"],
+      ["Verein/Sitzungen/2024-09-10", "text Kasse", "text Wahl"],
+    ])
+  }
 })
 
 test("a folder with another name is the same one where its notes say the same", async () => {
@@ -867,7 +930,7 @@ test("drawings keep their pictures, also those of Markdown files", async () => {
   })
   await importAll(ann, "obsidian", vault)
   const notes = notesOf(ann)
-  expect(notes.map(({ title }) => title)).toEqual(["Note", "Obsidian", "One", "sub/Two"])
+  expect(notes.map(({ title }) => title)).toEqual(["Note", "Obsidian", "One", "Two", "sub"])
   expect(bodyOf(notes[0]!.id)).toEqual(["embed <Two.excalidraw>"])
   expect(bodyOf(notes[3]!.id)).toEqual(["diagram ", "text Mine"])
   const find = server
@@ -876,7 +939,7 @@ test("drawings keep their pictures, also those of Markdown files", async () => {
     )
     .pluck()
   const pngId = createHash("sha256").update(png).digest("hex")
-  for (const { id } of notes.slice(2)) {
+  for (const { id } of notes.slice(2, 4)) {
     const { assetId, ...props } = JSON.parse(find.get(id)!)
     expect(props).toEqual({ fileIds: [pngId], text: "hello" })
     const url = `${server.url}/api/assets/${assetId}/content`
@@ -891,7 +954,7 @@ test("links keep their note, whether its file is too long or gone at one of two 
   const bring = async (account: TestAccount, log: string | null) => {
     const files = { ...(log && { "sub/Log.md": log }), "a.md": linked }
     const { report } = await importAll(account, "obsidian", await folderOf("obsidian", files))
-    const notes = notesOf(account).filter(({ title }) => title !== "Obsidian")
+    const notes = notesOf(account).filter(({ class_id }) => class_id !== classIds.tag)
     const problems = report.problems.map(({ code }: { code: string }) => code)
     return [problems, ...notes.map(({ id, title }) => [title, ...bodyOf(id)])]
   }
@@ -906,8 +969,8 @@ test("links keep their note, whether its file is too long or gone at one of two 
 
   const earlier = await createAccount(server, "earlier")
   const notes = [
+    ["Log", "bullet x"],
     ["a", ...all],
-    ["sub/Log", "bullet x"],
   ]
   expect(await bring(earlier, "- x")).toEqual([[], ...notes])
   expect(await bring(earlier, long)).toEqual([["note_too_long"], ...notes])

@@ -25,6 +25,8 @@ interface Station {
   readonly here: readonly string[]
   /** The lines of the exported file as another program reads it. Without it, they must equal `here`. */
   readonly elsewhere: readonly string[]
+  /** The path of the exported file, if it differs from `path`. */
+  readonly exported?: string
   /** The lines after the second import, if they differ from `here`. */
   readonly again?: readonly string[]
 }
@@ -48,32 +50,32 @@ const notes: readonly Station[] = [
     title: "5 * 3 _is_ ?",
     written: "# 5 \\* 3 \\_is\\_ ?\nFifteen",
     here: ["text Fifteen"],
-    elsewhere: ["- Fifteen"],
+    elsewhere: ["Fifteen"],
   },
   {
     path: "Alt/Reise.md",
-    title: "Alt/Reise",
+    title: "Reise",
     written: latin("Grüße aus\nKöln\n\nÄrger über Öl"),
     here: ["text Grüße aus Köln", "text Ärger über Öl"],
-    elsewhere: ["- Grüße aus Köln", "- Ärger über Öl"],
+    elsewhere: ["Grüße aus Köln", "Ärger über Öl"],
   },
   {
     path: "Haus/Plan.md",
     title: "Haus/Plan",
     written: "Paint",
     here: ["text Paint"],
-    elsewhere: ["- Paint"],
+    elsewhere: ["Paint"],
   },
   {
     path: "Projekte/Boot/Plan.md",
     title: "Projekte/Boot/Plan",
     written: "Launch",
     here: ["text Launch"],
-    elsewhere: ["- Launch"],
+    elsewhere: ["Launch"],
   },
   {
     path: "Projekte/Boot/Links.md",
-    title: "Projekte/Boot/Links",
+    title: "Links",
     written:
       '[[Plan]], [[Haus/Plan|home]] and [it](../../Haus/Plan.md)\n\n[Web](https://example.org "Title") [deed](files/deed.pdf)\n\n[![CI](ci.svg)](https://example.org/ci)\n\n<https://example.org/a_b>, [text][1]\n\n![[boat.png]]\n![Deck](boat%20(1).png \'D\')\n\n[1]: https://example.org/1 "One"',
     here: [
@@ -85,12 +87,12 @@ const notes: readonly Station[] = [
       "image Deck",
     ],
     elsewhere: [
-      "- [[Projekte/Boot/Plan|Plan]], [[Haus/Plan|home]] and [[Haus/Plan|it]]",
-      "- [Web](https://example.org) [deed](files/deed.pdf)",
-      "- [CI](https://example.org/ci)",
-      "- [https://example.org/a_b](https://example.org/a_b), [text](https://example.org/1)",
-      "- ![](assets/PICTURE.png)",
-      "- ![Deck](assets/PICTURE.png)",
+      "[[Projekte/Boot/Plan|Plan]], [[Haus/Plan|home]] and [[Haus/Plan|it]]",
+      "[Web](https://example.org) [deed](files/deed.pdf)",
+      "[CI](https://example.org/ci)",
+      "[https://example.org/a_b](https://example.org/a_b), [text](https://example.org/1)",
+      "![](assets/PICTURE.png)",
+      "![Deck](assets/PICTURE.png)",
     ],
   },
   {
@@ -106,11 +108,11 @@ const notes: readonly Station[] = [
       "text <b> a_b_ 5 * 3",
     ],
     elsewhere: [
-      "- # is a hash",
-      "- 1986. What a year",
-      "- - minus five",
-      "- [[no link]] and #notag at all",
-      "- <b> a_b_ 5 * 3",
+      "# is a hash",
+      "1986. What a year",
+      "- minus five",
+      "[[no link]] and #notag at all",
+      "<b> a_b_ 5 * 3",
     ],
   },
   {
@@ -133,7 +135,7 @@ const notes: readonly Station[] = [
       "  - | grit |",
       "    | 80 |",
       "2. Paint",
-      "- > [!WARNING] Wet",
+      "> [!WARNING] Wet",
     ],
   },
   {
@@ -148,7 +150,7 @@ const notes: readonly Station[] = [
     elsewhere: [
       "| a | b | |",
       "| [[Haus/Plan|home]] | 2 | three |",
-      "- [#1st](https://example.org) [[Projekte/Boot/Plan|deed]]",
+      "[#1st](https://example.org) [[Projekte/Boot/Plan|deed]]",
     ],
   },
   {
@@ -156,7 +158,36 @@ const notes: readonly Station[] = [
     title: "Head",
     written: "---\ntags: [boat]\naliases: [Top]\nowner: Ada\n---\n# Head\n\n## Part\n\nText",
     here: ["code owner: Ada", "h2 Part", "text Text"],
-    elsewhere: ["- <fence yaml>owner: Ada", "## Part", "- Text"],
+    elsewhere: ["<fence yaml>owner: Ada", "## Part", "Text"],
+  },
+  {
+    path: "Orte/Trieste.md",
+    title: "Trieste",
+    written: "1. Hafen\n  - Mole\n2. Dom\n\n- [ ] Kaffee\n - schwarz",
+    here: ["numbered Hafen", "  bullet Mole", "numbered Dom", "todo Kaffee", "  bullet schwarz"],
+    elsewhere: ["1. Hafen", "  - Mole", "2. Dom", "- [ ] Kaffee", "  - schwarz"],
+  },
+  {
+    path: "Verein/Sitzungen/2024-09-10.md",
+    title: "Verein/Sitzungen/2024-09-10",
+    written: "Da: Ada\n\nKasse",
+    here: ["text Da: Ada", "text Kasse"],
+    elsewhere: ["Da: Ada", "Kasse"],
+  },
+  {
+    path: "Beruf/Sitzungen/2024-09-10.md",
+    title: "Beruf/Sitzungen/2024-09-10",
+    written: "- Kasse\n- Urlaub",
+    here: ["bullet Kasse", "bullet Urlaub"],
+    elsewhere: ["- Kasse", "- Urlaub"],
+  },
+  {
+    path: "Tagebuch/2024-09-10.md",
+    title: "2024-09-10",
+    written: "Kasse [[Trieste]]",
+    here: ["text Kasse <Trieste>"],
+    elsewhere: ["Kasse [[Orte/Trieste|Trieste]]"],
+    exported: "2024-09-10.md",
   },
 ]
 
@@ -223,8 +254,8 @@ test("notes are the same here, in other programs, and here again", async () => {
   for (const { title, here } of notes) expect(first.get(title), title).toEqual(here)
 
   const exported = await exportOf(ann)
-  for (const { title, elsewhere } of notes) {
-    const file = `notes/${title.replace(/[*?]/g, "-")}.md`
+  for (const { path, title, elsewhere, exported: own = path } of notes) {
+    const file = `notes/${own.replace(/\.\w+$/, "")}.md`
     const [, , ...text] = exported.get(file)!.split(/^---\n|^# .*\n/m)
     const lines = linesElsewhere(text.join("").replaceAll("(../../assets", "(assets"))
     expect(
@@ -236,9 +267,7 @@ test("notes are the same here, in other programs, and here again", async () => {
   const ben = await createAccount(server, "moving on", "en")
   const packed = Array.from(exported, ([path, text]) => [path, /png$/.test(path) ? picture : text])
   const second = await take(ben, await folderOf("obsidian", Object.fromEntries(packed)))
-  // The lines of an outline are exported as a list.
-  const asItems = (lines: readonly string[]) => lines.map(line => line.replace(/^text /, "bullet "))
-  for (const { title, here, again = asItems(here) } of notes) {
+  for (const { title, here, again = here } of notes) {
     const lines = second.get(title)?.map(line => line.replace(/[\da-f]{64}/, "PICTURE"))
     expect(lines, title).toEqual(again)
   }

@@ -144,5 +144,5 @@ export const mergeLines = (upload: Upload, file: ImportedFile) => {
   if (isSameFile) {
     for (const row of gone) write({ ...row, deleted_at: upload.now })
   }
-  return { isChanged, brought }
+  return { isChanged, isFirst: present.length === 0, brought }
 }

@@ -15,9 +15,11 @@ import {
   maxNoteBytes,
   type ReadableSource,
 } from "#exchange/importSources.ts"
+import { exportFolder, isExportedLibrary } from "#exchange/library/noteFolders.ts"
 import { isDrawingPath } from "#model/links/mediaFiles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { decodeNote, decodeText } from "./decodeText.ts"
+import { type JournalPlace, journalFiles } from "./journalFiles.ts"
 import {
   type ImportPackage,
   type PackageFile,
@@ -78,9 +80,14 @@ interface FolderRules {
   readonly hasFolders: boolean
   /** The forms of the names of daily notes, from the application's settings. */
   readonly dayFormats: (files: ImportPackage["files"]) => Promise<readonly string[]>
+  /** Where the journal is, from the application's settings. Without it, every date belongs to the journal. */
+  readonly journalPlace?: (files: ImportPackage["files"]) => Promise<JournalPlace | null>
   /** Whether the application shows each line of a paragraph on its own. */
   readonly showsBreaks: (files: ImportPackage["files"]) => Promise<boolean>
 }
+
+const dailySettings = ".obsidian/daily-notes.json"
+const appSettings = ".obsidian/app.json"
 
 const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
   logseq: {
@@ -100,12 +107,23 @@ const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
     tag: "Obsidian",
     hasFolders: true,
     dayFormats: async files => {
-      const { format } = await readJson(files.get(".obsidian/daily-notes.json"))
+      const { format } = await readJson(files.get(dailySettings))
       return typeof format === "string" && format ? [format] : []
+    },
+    journalPlace: async files => {
+      const { folder } = await readJson(files.get(dailySettings))
+      const named = typeof folder === "string" ? folder.replace(/^\/+|\/+$/g, "") : ""
+      if (named) return { folder: named, isWhole: true }
+      // Without a setting, daily notes lie beside all folders, as they do in our own exports.
+      const isExport = isExportedLibrary([...files.keys()].filter(isNotePath))
+      if (isExport) return { folder: exportFolder.slice(0, -1), isWhole: false }
+      return files.has(dailySettings) || files.has(appSettings)
+        ? { folder: "", isWhole: false }
+        : null
     },
     // Other folders of Markdown don't have this file.
     showsBreaks: async files => {
-      const settings = files.get(".obsidian/app.json")
+      const settings = files.get(appSettings)
       return settings !== undefined && (await readJson(settings)).strictLineBreaks !== true
     },
   },
@@ -145,7 +163,7 @@ const folderContent = async (
   { files }: ImportPackage,
   source: FolderSource,
 ): Promise<SourceContent> => {
-  const { refusal, dayFormats, showsBreaks, ...rules } = folderRules[source]
+  const { refusal, dayFormats, journalPlace, showsBreaks, ...rules } = folderRules[source]
   const { readNote, bullets } = folderReaders[source]
   const manifest = await readJson(files.get("plenk-os-folder.json"))
   if (manifest.format !== "plenk-os-folder" || manifest.source !== source) {
@@ -153,7 +171,10 @@ const folderContent = async (
   }
   const times = isRecord(manifest.files) ? manifest.files : {}
   const readDay = dayReader(await dayFormats(files))
-  const read = (path: string, text: string) => readNote(path, text, readDay)
+  const notePaths = [...files.keys()].filter(isNotePath)
+  const journal = journalPlace && journalFiles(notePaths, readDay, await journalPlace(files))
+  const read = (path: string, text: string) =>
+    readNote(path, text, !journal || journal.has(path) ? readDay : () => null)
   const markup = (await showsBreaks(files)) ? "markdownWithBreaks" : "markdown"
   return { ...markdownFiles([...files.values()], read, times, markup), ...rules, bullets, readDay }
 }

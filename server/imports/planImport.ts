@@ -11,19 +11,30 @@ import {
 import { fieldsAsCode, fieldsAsText } from "#exchange/foreignNotes/noteFields.ts"
 import { type NoteText, usualName, withoutExtension } from "#exchange/foreignNotes/noteText.ts"
 import { isPicturePath } from "#exchange/importSources.ts"
+import {
+  exportFolder,
+  type FiledObject,
+  fileSteps,
+  folderReader,
+  isExportedLibrary,
+} from "#exchange/library/noteFolders.ts"
 import { isFileName } from "#exchange/markdown/linkTitles.ts"
+import { recordOf } from "#exchange/mergeRow.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
+import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { joinTitlePath, splitTitleParent, splitTitleSegments } from "#model/titles/titlePaths.ts"
+import { groupBy } from "#shared/lib/groupBy.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { isObjectLive } from "../upload/uploadSession.ts"
 import { isLaterVersion } from "./importedLines.ts"
 import type { imageFinder } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
 import { createImportNames, type ImportNames, importedId } from "./importNames.ts"
+import { dayOfFile } from "./journalFiles.ts"
 import type { NewOptions } from "./newOptions.ts"
 import { type NoteProperties, propertyReader } from "./noteProperties.ts"
 import type { SourceContent, SourceNote } from "./noteSources.ts"
@@ -39,7 +50,14 @@ interface ReadNote extends Omit<NoteText, "body" | "drawing"> {
   readonly digest: string
 }
 
-interface NamedNote extends ReadNote {
+interface FiledNote extends ReadNote {
+  /** The title of the tag that stands for the file's folder. Empty if there is none. */
+  readonly folder: string
+  /** The title with all folders before it, which notes had in imports before 2 January 2027. */
+  readonly pathTitle: string
+}
+
+interface NamedNote extends FiledNote {
   /** The id of the note's object, except for daily notes. */
   readonly id: string
   /** The file's id in each import of the folder. Two files can belong to one day's note. */
@@ -51,6 +69,8 @@ interface NamedNote extends ReadNote {
 export interface PlannedNote extends NamedNote, NoteProperties {
   /** The object that gets the text. */
   readonly objectId: string
+  /** The ids of other files whose text goes there, too. */
+  readonly besides: readonly string[]
   readonly classId: string
   /** An earlier import has brought the note, and somebody has deleted it since. */
   readonly isDeleted: boolean
@@ -68,41 +88,34 @@ interface ImportPlan {
   readonly newOptions: NewOptions
 }
 
-/** The folder of the notes in our own exports. */
-const exportFolder = "notes/"
+/** Splits a note's path into its folders and the rest. Folders that its title names itself aren't counted. */
+const foldersOf = ({ title, file }: ReadNote, isExport: boolean): readonly string[] => {
+  const path = isExport ? file.path.slice(exportFolder.length) : file.path
+  const folders = path.split("/").slice(0, -1)
+  const own = splitTitleSegments(title).segments.slice(0, -1).map(usualName)
+  const others = folders.slice(0, folders.length - own.length)
+  return [...others, ...own].join("/") === folders.join("/") ? others : folders
+}
 
 /**
- * Puts the folders of a note into its title, so that "Travel/Japan.md" becomes "Travel/Japan", which stands
- * under "Travel" here, too.
+ * Calls each note what its file is called. Notes with the same name have their folders before it, and so do
+ * those that are called like a day without being the journal's.
  */
-const withFolders = (notes: readonly ReadNote[]): ReadNote[] => {
-  const isExport = notes.every(({ file }) => file.path.startsWith(exportFolder))
-  return notes.map(note => {
-    const path = isExport ? note.file.path.slice(exportFolder.length) : note.file.path
-    const folders = path.split("/").slice(0, -1)
-    // A title in the text can already have the last folders, with signs that folders can't have.
-    const own = splitTitleSegments(note.title).segments.slice(0, -1).map(usualName)
-    const others = folders.slice(0, folders.length - own.length)
-    const hasFolders = [...others, ...own].join("/") === folders.join("/")
-    const title = joinTitlePath([...(hasFolders ? others : folders), note.title])
-    return note.day === null ? { ...note, title } : note
+const withTitles = (notes: readonly ReadNote[], { hasFolders, readDay }: SourceContent) => {
+  const isExport = isExportedLibrary(notes.map(({ file }) => file.path))
+  const namesakes = groupBy(notes, ({ title }) => titleKey(title))
+  return notes.map((note): FiledNote => {
+    const { title, day } = note
+    if (day !== null) return { ...note, folder: "", pathTitle: title }
+    const folders = foldersOf(note, isExport)
+    const pathTitle = joinTitlePath([...folders, title])
+    const isClear = namesakes.get(titleKey(title))!.length === 1 && readDay(title) === null
+    const folder = hasFolders ? joinTitlePath(folders) : ""
+    return { ...note, title: isClear ? title : pathTitle, folder, pathTitle }
   })
 }
 
-/** Uses the whole path as the title of notes that share their name with others. */
-const withClearTitles = (notes: readonly ReadNote[]): ReadNote[] => {
-  const counts = new Map<string, number>()
-  for (const { title } of notes) counts.set(titleKey(title), (counts.get(titleKey(title)) ?? 0) + 1)
-  return notes.map(note =>
-    note.day === null && counts.get(titleKey(note.title))! > 1
-      ? { ...note, title: withoutExtension(note.file.path) }
-      : note,
-  )
-}
-
-interface EarlierNote {
-  readonly id: string
-  readonly title: string
+interface EarlierNote extends FiledObject {
   readonly isSameFolder: number
   readonly isDeleted: number
 }
@@ -113,19 +126,60 @@ const nameOf = (title: string): string => splitTitleParent(title).leaf
 const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: ImportedFolder) => {
   const notes = db
     .prepare<string[], EarlierNote>(
-      `SELECT objects.id, title, file_name = ? AS isSameFolder,
+      `SELECT objects.id, title, class_id, file_name = ? AS isSameFolder,
          objects.deleted_at IS NOT NULL OR purged_at IS NOT NULL AS isDeleted
        FROM objects JOIN import_jobs ON import_jobs.id = import_job_id
        WHERE space_id = ? AND source = ? AND class_id NOT IN (?, ?)
        ORDER BY isDeleted DESC, isSameFolder, objects.created_at DESC`,
     )
     .all(fileName, spaceId, source, classIds.tag, classIds.dailyNote)
+  const tags = db
+    .prepare<[string, string], FiledObject>(
+      "SELECT id, title, class_id FROM objects WHERE space_id = ? AND class_id = ?",
+    )
+    .all(spaceId, classIds.tag)
   const live = notes.filter(note => !note.isDeleted)
   const wanted = notes.filter(note => !note.isDeleted || note.isSameFolder)
   return {
+    tags,
     ofFolder: live.filter(note => note.isSameFolder),
     byTitle: new Map(wanted.map(note => [titleKey(note.title), note])),
     byName: new Map(live.map(note => [titleKey(nameOf(note.title)), note])),
+  }
+}
+
+const textReader = ({ db }: ReadStore) => {
+  const contents = db
+    .prepare<[string], string>(
+      "SELECT content FROM blocks WHERE object_id = ? AND deleted_at IS NULL",
+    )
+    .pluck()
+  return (noteId: string): string =>
+    contents
+      .all(noteId)
+      .map(content => contentPlainText(readStoredContent(content)))
+      .join("\n")
+}
+
+/**
+ * Imports before 2 January 2027 put every file that is called like a day into the journal. There such a file
+ * stays: as a note of its own, it would bring its lines a second time.
+ */
+const earlierDays = (
+  store: ReadStore,
+  spaceId: string,
+  { source, fileName }: ImportedFolder,
+  isKnown: boolean,
+) => {
+  const textOf = textReader(store)
+  const wasWritten = store.db.prepare<[string]>("SELECT 1 FROM imported_files WHERE file_id = ?")
+  return (path: string, day: string | null, body: string): string | null => {
+    const id = importedId(spaceId, source, fileName, path)
+    if (day === null || store.readRow("objects", id) !== undefined) return null
+    const isThere =
+      wasWritten.get(id) !== undefined ||
+      (isKnown && isLaterVersion(textOf(dailyNoteIdIn(spaceId, day)), body))
+    return isThere ? day : null
   }
 }
 
@@ -135,7 +189,7 @@ const findNotes = async (
   spaceId: string,
   folder: ImportedFolder,
   { byTitle, byName }: ReturnType<typeof earlierNotes>,
-  notes: readonly ReadNote[],
+  notes: readonly FiledNote[],
 ): Promise<NamedNote[]> => {
   const { source, fileName } = folder
   const taken = new Set<string>()
@@ -149,24 +203,16 @@ const findNotes = async (
     if (id !== undefined) taken.add(id)
     return { note, usual, oldId, id }
   })
-  const contents = store.db
-    .prepare<[string], string>(
-      "SELECT content FROM blocks WHERE object_id = ? AND deleted_at IS NULL",
-    )
-    .pluck()
-  const textOf = (noteId: string): string =>
-    contents
-      .all(noteId)
-      .map(content => contentPlainText(readStoredContent(content)))
-      .join("\n")
+  const textOf = textReader(store)
   /**
    * Looks for the note by its title or name, since the file may have moved, or only a link to it was
    * imported. In a folder of another name, or in another place, it must also have a similar text.
    */
-  const findByTitle = async ({ title, file }: ReadNote): Promise<string | undefined> => {
-    const same = byTitle.get(titleKey(title))
+  const findByTitle = async (wanted: FiledNote): Promise<string | undefined> => {
+    const { title, pathTitle, file } = wanted
+    const same = byTitle.get(titleKey(pathTitle))
     if (same?.isSameFolder && !taken.has(same.id)) return same.id
-    for (const note of [same, byName.get(titleKey(nameOf(title)))]) {
+    for (const note of [same, byTitle.get(titleKey(title)), byName.get(titleKey(nameOf(title)))]) {
       if (!note || taken.has(note.id)) continue
       const earlier = textOf(note.id)
       const isLink = note.isSameFolder && earlier === ""
@@ -210,6 +256,9 @@ const deletionReader = (store: ReadStore, spaceId: string) => {
 /** Ids and marks of lines, and links to a heading in the same note. */
 const linkedLine = /\bid:: |[ \t]\^[\w-]+[ \t]*$|\]\(<?#|\[\[#/m
 
+/** The most files of one day that are told apart. Nobody has more, and each is compared with all others. */
+const mostFiles = 100
+
 export const planImport = async (
   store: ReadStore,
   spaceId: string,
@@ -219,6 +268,8 @@ export const planImport = async (
   const read: ReadNote[] = []
   const tooLong: string[] = []
   const linkedMarks = new Set<string>()
+  const earlier = earlierNotes(store, spaceId, folder)
+  const dayBefore = earlierDays(store, spaceId, folder, earlier.ofFolder.length > 0)
   for (const file of content.notes) {
     const note = await file.read()
     if (isNoteTooLong(note, { bullets: content.bullets, markup: file.markup })) {
@@ -226,17 +277,17 @@ export const planImport = async (
       continue
     }
     const { body, drawing, ...text } = note
+    const day = note.day ?? dayBefore(file.path, dayOfFile(file.path, content.readDay), body)
     const digest = createHash("sha256")
       .update(fieldsAsCode(text.fields ?? []) + body)
       .update(drawing?.scene ?? "")
       .digest("hex")
     const marks = Array.from(body.matchAll(/[ \t](\^[\w-]+)[ \t]*$/gm), ([, mark]) => mark!)
     for (const [, mark] of body.matchAll(/#(\^[\w-]+)(?=[|\]])/g)) linkedMarks.add(mark!)
-    read.push({ ...text, marks, hasLinkedLines: linkedLine.test(body), file, digest })
+    read.push({ ...text, day, marks, hasLinkedLines: linkedLine.test(body), file, digest })
   }
   const names = createImportNames(store, spaceId, content.readDay)
-  const titled = content.hasFolders ? withFolders(read) : withClearTitles(read)
-  const earlier = earlierNotes(store, spaceId, folder)
+  const titled = withTitles(read, content)
   const notes = await findNotes(store, spaceId, folder, earlier, titled)
   const idOf = ({ id, day }: NamedNote) => (day === null ? id : names.day(day))
   for (const note of notes) {
@@ -263,9 +314,12 @@ export const planImport = async (
     return { ...note, aliases }
   })
   // What the folder has lost since its last import is still here, with the links to it.
-  for (const { id, title } of earlier.ofFolder) {
+  const propertiesOf = (id: string) => recordOf(store.readRow("objects", id)?.properties)
+  const folderOf = folderReader(earlier.tags, propertiesOf)
+  for (const note of earlier.ofFolder) {
+    const { id, title } = note
     if (present.has(id) || present.has(titleKey(nameOf(title)))) continue
-    names.claimFile(title, id)
+    names.claimFile(fileSteps(title, folderOf(note)).join("/"), id)
     names.claim(nameOf(title), id, title)
   }
   // A property can tell the type of a linked note, as an author is a person. Its own type counts first.
@@ -275,9 +329,16 @@ export const planImport = async (
   })
   const typed = named.map(note => ({ ...note, ...readProperties(note) }))
   const isDeleted = deletionReader(store, spaceId)
+  const together = groupBy(notes, idOf)
+  const besides = (note: NamedNote) =>
+    together
+      .get(idOf(note))!
+      .slice(0, mostFiles)
+      .flatMap(({ fileId }) => (fileId === note.fileId ? [] : fileId))
   const planned = typed.map(note => ({
     ...note,
     objectId: idOf(note),
+    besides: besides(note),
     isDeleted: isDeleted(note, idOf(note)),
     classId: note.classId ?? expected.get(note.id) ?? classIds.concept,
   }))
@@ -297,6 +358,12 @@ const withoutTitle = ([first, ...others]: readonly BlockSpec[], { title }: Plann
   return first && !isTitle ? [first, ...others] : others
 }
 
+interface NoteContent {
+  readonly blocks: readonly BlockSpec[]
+  /** Null for lists, which are outlines. */
+  readonly layout: "document" | null
+}
+
 /** Reads the blocks of a note. `onMissing` is called for pictures and files that aren't in the package. */
 export const blocksOf = (
   note: PlannedNote,
@@ -312,7 +379,7 @@ export const blocksOf = (
     readonly blockId: (id: string) => string | null
     readonly onMissing?: (code: "image_not_moved" | "file_not_moved", target: string) => void
   },
-): BlockSpec[] => {
+): NoteContent => {
   const { file } = note
   const links: NoteLinks = {
     image: target => {
@@ -333,6 +400,7 @@ export const blocksOf = (
     missing: target => onMissing("file_not_moved", target),
   }
   const fields = noteBlocks(fieldsAsText(note.rest), links, { bullets, markup: "markdown" })
-  const text = noteBlocks(body, links, { bullets, markup: file.markup })
-  return [...fields, ...withoutTitle(text, note)]
+  const text = withoutTitle(noteBlocks(body, links, { bullets, markup: file.markup }), note)
+  const isList = text.every(({ kind }) => kindCaps(kind).documentList)
+  return { blocks: [...fields, ...text], layout: bullets && !isList ? "document" : null }
 }

@@ -18,6 +18,8 @@ import type { NamedObject } from "./importNames.ts"
 import { mergeLines } from "./mergeLines.ts"
 
 export interface NewNote extends NamedObject {
+  /** The title that an earlier import gave. If the note still has it, it gets the present one. */
+  readonly earlierTitle?: string
   /** ISO text. */
   readonly changedAt: string
   /** Whether the note comes back if somebody has deleted it here. */
@@ -29,9 +31,13 @@ export interface NewBody {
   readonly objectId: string
   /** Tags that are added to those of the day's note. */
   readonly dayTags?: readonly string[]
+  /** The layout of the day's note if these are its first lines. */
+  readonly dayLayout?: "document" | null
   readonly lines: readonly ImportedLine[]
   /** The same in each import of the file. Not given for texts that aren't imported again. */
   readonly fileId?: string
+  /** The ids of other files in the same note. */
+  readonly besides?: readonly string[]
 }
 
 export interface ImportBatch {
@@ -42,6 +48,8 @@ export interface ImportBatch {
   readonly bodies: readonly NewBody[]
   /** Deleted notes and tags that the texts name. They come back if a new line links to them. */
   readonly linked?: readonly NewNote[]
+  /** The ids of tags that stand for folders. */
+  readonly folders?: readonly string[]
 }
 
 const propertiesOf = (row: Row): Readonly<Record<string, unknown>> => {
@@ -58,8 +66,14 @@ const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): void =>
     // If somebody has edited the note since its last import, their values stay.
     if (textWriterOf(store, here.id) !== importClient) return
     const properties = JSON.stringify({ ...propertiesOf(here), ...note.properties })
-    if (sameStored(here.properties, properties) && here.class_id === note.classId) return
-    rows.write("objects", { ...here, class_id: note.classId, properties })
+    const title = here.title === note.earlierTitle ? note.title : String(here.title)
+    const isSame = sameStored(here.properties, properties) && here.class_id === note.classId
+    if (isSame && title === here.title) return
+    rows.write("objects", { ...here, title, class_id: note.classId, properties })
+    if (title === here.title) return
+    // If another note has the title, this one keeps its old one.
+    titledBy.set(here.id, { index: outcomes.length, isNew: false })
+    outcomes.push(applied)
     return
   }
   if (here && !note.comesBack) return
@@ -78,21 +92,33 @@ const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): void =>
   outcomes.push(applied)
 }
 
-const addTags = ({ rows }: Upload, noteId: string, added: readonly string[]): void => {
+const changeDay = ({ rows }: Upload, noteId: string, added: readonly string[], layout: unknown) => {
   const note = rows.read("objects", noteId)
-  if (!isObjectLive(note)) return
+  if (!isObjectLive(note) || (added.length === 0 && !layout)) return
   const { tags: present, ...others } = propertiesOf(note)
   const tags = [...new Set([...(Array.isArray(present) ? present : []), ...added])]
-  rows.write("objects", { ...note, properties: JSON.stringify({ ...others, tags }) })
+  const values = { ...(layout ? { layout } : {}), ...others, ...(tags.length > 0 && { tags }) }
+  rows.write("objects", { ...note, properties: JSON.stringify(values) })
+}
+
+const markFolders = ({ rows }: Upload, { folders = [] }: ImportBatch): void => {
+  for (const id of folders) {
+    const tag = rows.read("objects", id)
+    if (!isObjectLive(tag) || propertiesOf(tag).folder) continue
+    const properties = JSON.stringify({ ...propertiesOf(tag), folder: true })
+    rows.write("objects", { ...tag, properties })
+  }
 }
 
 /** Returns the rows of all lines. */
 const writeBody = (upload: Upload, { notes }: ImportBatch, body: NewBody) => {
   const { rows } = upload
-  const { lines, dayTags = [] } = body
+  const { lines, dayTags = [], dayLayout } = body
   const objectId = redirectTarget(rows, body.objectId) ?? body.objectId
-  const { isChanged, brought } = mergeLines(upload, { ...body, objectId })
-  if (dayTags.length > 0 && (isChanged || lines.length === 0)) addTags(upload, objectId, dayTags)
+  const { isChanged, isFirst, brought } = mergeLines(upload, { ...body, objectId })
+  if (isChanged || lines.length === 0) {
+    changeDay(upload, objectId, dayTags, isFirst ? dayLayout : null)
+  }
   const changedAt = notes.find(({ id }) => id === objectId)?.changedAt
   const note = rows.read("objects", objectId)
   if (isChanged && note && changedAt !== undefined && changedAt > String(note.updated_at)) {
@@ -130,6 +156,7 @@ export function* writeNotesInSteps(store: Store, userId: string, batch: ImportBa
     ...accountSpaces(store, userId),
   })
   for (const note of batch.notes) writeObject(upload, batch, note)
+  markFolders(upload, batch)
   const files: (readonly [fileId: string, rows: ReadonlyMap<string, string>])[] = []
   for (const body of batch.bodies) {
     const brought = writeBody(upload, batch, body)

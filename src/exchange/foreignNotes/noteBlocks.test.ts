@@ -80,3 +80,17 @@ test("the blocks of an outliner keep their ids, whatever they hold", () => {
     "text See them (((a))), soon",
   ])
 })
+
+test.each([
+  ["1. Wash\n  - with soap\n2. Dry", ["numbered Wash", "  bullet with soap", "numbered Dry"]],
+  ["- a\n - b\n  - c\n- d", ["bullet a", "  bullet b", "    bullet c", "bullet d"]],
+  [
+    "1. a\n\t- b\n\n\t  more\n\t\t- c\n2. d",
+    ["numbered a", "  bullet b", "    text more", "    bullet c", "numbered d"],
+  ],
+  ["- a\n      - b\n- ```\n  - c\n  ```", ["bullet a", "  bullet b", "code - c"]],
+  ["1. a\n  ```\n  - c\n    d\n  ```", ["numbered a", "code - c\n  d"]],
+  ["- a\n\nb\n\n    - c", ["bullet a", "text b", "code - c"]],
+])("an item that stands further right is below the one above it: %j", (text, lines) => {
+  expect(read("obsidian", text)).toEqual(lines)
+})

@@ -9,6 +9,7 @@ import highlights from "markdown-it-mark"
 import { bracketFormulaAt, formulaAt, readFormula } from "../markdown/formulas.ts"
 import { parseTypedTag, parseWikiLinkSyntax } from "../markdown/textScanners.ts"
 import { isHtmlElement } from "./htmlElements.ts"
+import { withNestedLists } from "./listIndents.ts"
 
 export type NoteMarkup =
   /** Lines of a paragraph belong together. */
@@ -243,7 +244,7 @@ interface Reference {
 export const markdownToHtml = (text: string, markup: NoteMarkup): string => {
   const parser = parserFor(markup)
   const env: { references?: Readonly<Record<string, Reference>> } = {}
-  const html = parser.render(text, env)
+  const html = parser.render(withNestedLists(text), env)
   const { escapeHtml } = parser.utils
   const addresses = Object.values(env.references ?? {}).map(
     ({ href, title }) =>

@@ -60,13 +60,16 @@ const headingOf = (body: string): string => {
 export const usualName = (title: string): string =>
   exportFileName("", title, "", "md").slice(0, -3).normalize("NFC")
 
-/** The full title, if the file's path only replaces characters that files can't have: "Why?" for "Why-". */
+/**
+ * The full title, if the file's path only replaces characters that files can't have, or names its folders:
+ * "Why?" for "Why-", and "Travel/Japan" for "Japan" in the folder "Travel".
+ */
 const fullTitle = (path: string, titles: readonly string[]): string | undefined => {
   const file = `/${withoutExtension(path).replace(/ \(\d+\)$/, "")}`
   return titles.find(title => {
     const steps = splitTitleSegments(title).segments.map(usualName)
     return [steps.join("/"), usualName(title)].some(
-      usual => usual !== title && file.endsWith(`/${usual}`),
+      usual => (usual !== title || steps.length > 1) && file.endsWith(`/${usual}`),
     )
   })
 }

@@ -10,7 +10,7 @@ import { exportFileName } from "#model/kinds/svgImages.ts"
 import { readAppLink } from "#model/links/appLinks.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
-import { splitTitleSegments } from "#model/titles/titlePaths.ts"
+import { type ObjectProperties, soundProperties } from "#model/objects/objectRecord.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { anchorOf } from "../markdown/anchors.ts"
@@ -20,6 +20,7 @@ import {
 } from "../markdown/markdownBlockWriter.ts"
 import { escapeMarkdown, type MarkdownOptions } from "../markdown/markdownInlineWriter.ts"
 import { treesFromRows } from "../treesFromRows.ts"
+import { fileSteps, folderReader } from "./noteFolders.ts"
 import { noteHead } from "./noteHead.ts"
 
 /** A note or other object, which may be in the trash. */
@@ -86,8 +87,8 @@ const createNames = () => {
    * The number to try next for a title, since a task that repeats can leave a thousand notes of one title.
    */
   const next = new Map<string, number>()
-  return (title: string): string => {
-    const steps = splitTitleSegments(title).segments
+  return (steps: readonly string[]): string => {
+    const title = steps.join("/")
     const folders = steps.slice(0, -1).map(step => `${folderName(step)}/`)
     for (let n = next.get(title) ?? 1; ; n++) {
       const name = folders.join("") + fileName(steps.at(-1)!, n)
@@ -110,9 +111,13 @@ export const createNoteWriter = (library: LibraryTexts): NoteWriter => {
   const { objects, files, types, propertiesOf, blockOf } = library
   const nameOf = createNames()
   const names = new Map<string, string>()
-  for (const { id, title, deleted_at: deletedAt } of objects.values()) {
-    if (deletedAt === null) names.set(id, nameOf(title))
+  const valuesOf = (id: string): ObjectProperties => {
+    const values = parseJsonText(propertiesOf(id) ?? "{}")
+    return isRecord(values) ? soundProperties(values) : {}
   }
+  const live = [...objects.values()].filter(object => object.deleted_at === null)
+  const folderOf = folderReader(live, valuesOf)
+  for (const note of live) names.set(note.id, nameOf(fileSteps(note.title, folderOf(note))))
   const titleOf = (id: string): string => objects.get(id)?.title ?? id
   /** Links name the file of a note, since other programs look for it by that name. */
   const linkTo = ({ id, label, title: wanted }: WikiLinkAttrs): string => {
@@ -122,10 +127,9 @@ export const createNoteWriter = (library: LibraryTexts): NoteWriter => {
     return wikiLinkMarkup({ id: "", title: name, ...(shown !== name && { label: shown }) }, titleOf)
   }
   const headOf = ({ id, class_id: classId }: LibraryNote): string => {
-    const values = parseJsonText(propertiesOf(id) ?? "{}")
     const known = (other: string) => objects.get(other)?.title
     const link = (other: string) => linkTo({ id: other })
-    return noteHead(classId, types.get(classId), isRecord(values) ? values : {}, known, link)
+    return noteHead(classId, types.get(classId), valuesOf(id), known, link)
   }
   /** Writes a block reference as the block's text with a link to its note: other programs know no ids. */
   const writeReference = (id: string): string => {

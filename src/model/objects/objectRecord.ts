@@ -36,6 +36,8 @@ interface SystemProperties {
   readonly zevrinBanner?: string
   readonly database?: unknown
   readonly layout?: string
+  /** Marks a tag that was a folder in another application. Exports write its notes into such a folder. */
+  readonly folder?: boolean
 }
 
 export type ObjectProperties = SystemProperties & Readonly<Record<string, unknown>>
@@ -55,6 +57,7 @@ const soundValues: ReadonlyMap<string, (value: unknown) => boolean> = new Map([
   ["missingLinks", value => isRecord(value) && Object.values(value).every(isText)],
   ["zevrinBanner", isText],
   ["layout", isText],
+  ["folder", value => typeof value === "boolean"],
 ])
 
 /**
