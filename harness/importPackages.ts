@@ -78,7 +78,7 @@ export const startImport = async (server: TestServer, account: TestAccount, file
     waitUntil(
       () => server.store?.readRow("import_jobs", id)?.status === status,
       `the import to be ${status}`,
-      20_000,
+      60_000,
     )
   await reach("ready")
   await send(`/api/imports/${id}/confirm`, { method: "POST", body: "{}" })

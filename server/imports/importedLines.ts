@@ -77,11 +77,22 @@ export function* allOf(lines: readonly ImportedLine[]): Generator<ImportedLine> 
   }
 }
 
+/** How many equal lines of a note are told apart. */
+const mostEqual = 20
+
 /** How many lines below the last known one are searched for the earlier version of a changed line. */
 const longestGap = 20
 
-/** The rows of a file's lines by the ids of their texts, as its last import has left them. */
-type LastImport = ReadonlyMap<string, string>
+/** A line of a file as its last import has left it. */
+export interface BroughtLine {
+  readonly rowId: string
+  /** Whether somebody has edited it here, if only by ticking it. The import can have changed it since. */
+  readonly isEdited: boolean
+  readonly isMoved: boolean
+}
+
+/** The lines of a file by the ids of their texts, in their order. */
+export type LastImport = ReadonlyMap<string, BroughtLine>
 
 const statements = perStore(({ db }: Pick<Store, "db">) => ({
   lastLines: db
@@ -92,21 +103,29 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
   ),
 }))
 
-type StoredLine = string | readonly [textId: string, rowId: string]
+/** A text alone is the id of both the text and the row. */
+type StoredLine =
+  string | readonly [textId: string, rowId: string, isEdited?: boolean, isMoved?: boolean]
 
 const readLastImport = (store: Pick<Store, "db">, fileId: string): LastImport | null => {
   const stored = statements(store).lastLines.get(fileId)
   if (stored === undefined) return null
   const lines = JSON.parse(stored) as readonly StoredLine[]
-  return new Map(lines.map(line => (typeof line === "string" ? [line, line] : line)))
+  return new Map(
+    lines.map(line => {
+      const [textId, rowId, isEdited = false, isMoved = false] =
+        typeof line === "string" ? [line, line] : line
+      return [textId, { rowId, isEdited, isMoved }]
+    }),
+  )
 }
 
 /** Must be called after the lines are written, as an interrupted import begins again. */
-export const keepLastImport = (store: Store, fileId: string, rows: LastImport): void => {
-  const lines = Array.from(
-    rows,
-    ([textId, rowId]): StoredLine => (textId === rowId ? textId : [textId, rowId]),
-  )
+export const keepLastImport = (store: Store, fileId: string, brought: LastImport): void => {
+  const lines = Array.from(brought, ([textId, { rowId, isEdited, isMoved }]): StoredLine => {
+    if (isEdited || isMoved) return [textId, rowId, isEdited, isMoved]
+    return textId === rowId ? textId : [textId, rowId]
+  })
   statements(store).keepLines.run(fileId, JSON.stringify(lines))
 }
 
@@ -130,16 +149,33 @@ export const recogniseLines = (
   { objectId, lines, fileId, besides = [] }: ImportedFile,
 ) => {
   const present = rows.blocksBy("object_id", objectId).filter(row => samePart(row.part, part))
-  const others = new Set(besides.flatMap(id => [...(readLastImport(store, id)?.values() ?? [])]))
+  const others = new Set(
+    besides.flatMap(id =>
+      Array.from(readLastImport(store, id)?.values() ?? [], line => line.rowId),
+    ),
+  )
   const titleOf = (id: string) => {
     const title = rows.read("objects", id)?.title
     return typeof title === "string" ? title : undefined
   }
   const textOf = (row: Row): string => lineText(readStoredContent(String(row.content)), titleOf)
-  const isUntouched = ({ id }: Row): boolean => textWriterOf(store, id) === importClient
 
   const lastImport = fileId === undefined ? null : readLastImport(store, fileId)
-  const lastRows = new Set(lastImport?.values())
+  const lastRows = new Map(Array.from(lastImport?.values() ?? [], line => [line.rowId, line]))
+  /** Whether nobody has edited the line here. */
+  const isUntouched = ({ id }: Row): boolean =>
+    textWriterOf(store, id) === importClient && !lastRows.get(id)?.isEdited
+  const isUnmoved = ({ id }: Row): boolean =>
+    writerOf(store, id) === importClient && !lastRows.get(id)?.isMoved
+  /** Whether the line still says what the last import has brought, although somebody may have ticked it. */
+  const saysTheSame = (row: Row): boolean => {
+    if (isUntouched(row)) return true
+    const text = textOf(row)
+    const props = parseJsonText(row.props as string | null) as BlockProps
+    return Array.from({ length: mostEqual }).some(
+      (_, count) => lastImport?.get(textIdOf(objectId, text, props, count))?.rowId === row.id,
+    )
+  }
   /** Whether the last import of this file has brought the line. Imports before 2027 didn't store that. */
   const isFromFile = ({ id }: Row): boolean =>
     lastImport ? lastRows.has(id) : fileId === objectId && writerOf(store, id) === importClient
@@ -159,7 +195,7 @@ export const recogniseLines = (
   const all = [...allOf(lines)]
   const unknown = () => all.filter(line => !known.has(line))
   for (const line of all) {
-    const rowId = lastImport ? lastImport.get(line.textId) : line.textId
+    const rowId = lastImport ? lastImport.get(line.textId)?.rowId : line.textId
     if (rowId !== undefined) match(line, rows.read("blocks", rowId))
   }
   for (const line of unknown()) {
@@ -183,12 +219,12 @@ export const recogniseLines = (
       if (line.kind === "diagram" && row.kind === "diagram") {
         const props = parseJsonText(row.props as string | null) as BlockProps
         const textId = textIdOf(objectId, textOf(row), props)
-        return (lastImport ? lastImport.get(textId) : textId) === row.id
+        return (lastImport ? lastImport.get(textId)?.rowId : textId) === row.id
       }
       return (
-        isUntouched(row) &&
         (!lastImport || isFromFile(row)) &&
-        isLaterVersion(line.text, textOf(row))
+        isLaterVersion(line.text, textOf(row)) &&
+        saysTheSame(row)
       )
     })
 
@@ -204,7 +240,7 @@ export const recogniseLines = (
     if (siblings) siblings.push(row)
     else siblingsOf.set(parent, [row])
   }
-  /** Lines that were changed in the file, and not here. */
+  /** Lines whose text was changed in the file, and not here. */
   const changed = new Set<ImportedLine>()
   const matchLevel = (
     level: readonly ImportedLine[],
@@ -229,5 +265,20 @@ export const recogniseLines = (
     for (const line of level) matchLevel(line.children, known.get(line)?.id)
   }
   matchLevel(lines, null)
-  return { present, siblingsOf, known, changed, isFromFile, isUntouched, textOf }
+
+  // At last by their order in the file, since a line can have been moved here.
+  const lastOrder = [...lastRows.keys()]
+  const lastPlaces = new Map(lastOrder.map((id, at) => [id, at]))
+  let above = -1
+  for (const line of lastImport ? all : []) {
+    if (!known.has(line)) {
+      const gap = lastOrder.slice(above + 1, above + 1 + longestGap)
+      const end = gap.findIndex(id => taken.has(id))
+      const waiting = (end < 0 ? gap : gap.slice(0, end)).map(id => rows.read("blocks", id))
+      match(line, findEarlier(line, waiting.filter(isRowThere)))
+      if (known.has(line)) changed.add(line)
+    }
+    above = lastPlaces.get(known.get(line)?.id ?? "") ?? above
+  }
+  return { present, siblingsOf, known, changed, isFromFile, isUntouched, isUnmoved, textOf }
 }

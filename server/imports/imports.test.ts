@@ -508,7 +508,7 @@ interface Corrected {
   readonly title: string
   /** The file's text in each import. */
   readonly versions: readonly [string, string, string?]
-  /** What somebody makes of a line here after the first import. Null deletes it. */
+  /** What somebody makes of a line here after the first import. Null deletes it, and "x" ticks it. */
   readonly here?: Readonly<Record<string, string | null>>
   readonly lines: readonly string[]
 }
@@ -562,6 +562,12 @@ const corrected: readonly Corrected[] = [
     here: { one: "one and a half" },
     lines: ["one and a half", "two", "three"],
   },
+  {
+    title: "Ticked",
+    versions: ["- [ ] buy milk\n- [ ] sleep", "- [ ] buy milk and jam\n- [ ] sleep"],
+    here: { "buy milk": "x" },
+    lines: ["buy milk and jam", "sleep"],
+  },
   { title: "2024-03-04", versions: ["- milk\n- call Tom", "- call Tom"], lines: ["call Tom"] },
 ]
 
@@ -585,13 +591,14 @@ test("a folder that is imported again brings what has changed in it", async () =
       "SELECT id FROM blocks WHERE object_id = ? AND content LIKE ?",
     )
     .pluck()
+  const contentOf = (text: string) => JSON.stringify([{ type: "text", text }])
   const ops = corrected.flatMap(({ title, here = {} }) =>
     Object.entries(here).map(([line, text]) => ({
       table: "blocks",
       id: find.get(idOf(title), `%"${line}"%`),
       ...(text === null
         ? { op: "DELETE" }
-        : { op: "PATCH", data: { content: JSON.stringify([{ type: "text", text }]) } }),
+        : { op: "PATCH", data: text === "x" ? { kind: "done" } : { content: contentOf(text) } }),
     })),
   )
   await edit(ann, ops)
@@ -603,6 +610,7 @@ test("a folder that is imported again brings what has changed in it", async () =
       expect(found, title).toEqual(lines)
     }
   }
+  expect(bodyOf(idOf("Ticked"))).toEqual(["done buy milk and jam", "todo sleep"])
 })
 
 /** How applications mark a line to which links lead, and how they write these links. */

@@ -256,8 +256,8 @@ test("notes are the same here, in other programs, and here again", async () => {
   const exported = await exportOf(ann)
   for (const { path, title, elsewhere, exported: own = path } of notes) {
     const file = `notes/${own.replace(/\.\w+$/, "")}.md`
-    const [, , ...text] = exported.get(file)!.split(/^---\n|^# .*\n/m)
-    const lines = linesElsewhere(text.join("").replaceAll("(../../assets", "(assets"))
+    const text = exported.get(file)!.replace(/^(?:---\n[\s\S]*?\n---\n)?\s*# .*\n/, "")
+    const lines = linesElsewhere(text.replaceAll("(../../assets", "(assets"))
     expect(
       lines.map(line => line.replace(/[\da-f]{64}/, "PICTURE")),
       title,

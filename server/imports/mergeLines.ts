@@ -2,13 +2,14 @@
 
 import { randomUUID } from "node:crypto"
 import { sameStored } from "#exchange/mergeRow.ts"
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
-import { importClient, writerOf } from "../history/historyPoints.ts"
 import type { Row } from "../store/buckets.ts"
 import { childrenOf, emptyRow, type RowDraft, topLevelOf } from "../upload/rowDraft.ts"
 import { isRowThere, type Upload } from "../upload/uploadSession.ts"
 import {
   allOf,
+  type BroughtLine,
   type ImportedFile,
   type ImportedLine,
   isLaterVersion,
@@ -55,11 +56,11 @@ const columnsOf = ({ kind, content, props }: ImportedLine) => ({
  * line, both lines stand.
  */
 export const mergeLines = (upload: Upload, file: ImportedFile) => {
-  const { rows, store } = upload
+  const { rows } = upload
   const { objectId, lines } = file
   const spaceId = rows.read("objects", objectId)?.space_id ?? null
   const { present, siblingsOf, known, changed, ...tests } = recogniseLines(upload, file)
-  const { isFromFile, isUntouched, textOf } = tests
+  const { isFromFile, isUntouched, isUnmoved, textOf } = tests
 
   const placeOf = createLinePlaces(rows)
   let isChanged = false
@@ -84,7 +85,10 @@ export const mergeLines = (upload: Upload, file: ImportedFile) => {
     return row
   }
   const update = (line: ImportedLine, row: Row) => {
-    const columns = columnsOf(line)
+    const { content, ...others } = columnsOf(line)
+    const hasText = line.kind !== "diagram" && !kindHolds(line.kind, "cells")
+    // What somebody has ticked here stays so, also if its text was corrected in the file.
+    const columns = hasText && !isUntouched(row) ? { content } : { content, ...others }
     const isSame = Object.entries(columns).every(([name, value]) => sameStored(row[name], value))
     if (!isSame) write({ ...row, ...columns })
   }
@@ -96,8 +100,8 @@ export const mergeLines = (upload: Upload, file: ImportedFile) => {
     return row
   }
 
-  /** The row of each line of the file, for the next import. */
-  const brought = new Map<string, string>()
+  /** The lines of the file, for the next import. */
+  const brought = new Map<string, BroughtLine>()
   const merge = (level: readonly ImportedLine[], parentId: string | null): void => {
     const siblings = siblingsOf.get(parentId) ?? []
     const places = new Map(siblings.map(({ id }, at) => [id, at]))
@@ -117,10 +121,11 @@ export const mergeLines = (upload: Upload, file: ImportedFile) => {
         isRowThere(here) &&
         here.object_id === objectId &&
         (at === undefined || at < lastPlace) &&
-        writerOf(store, here.id) === importClient
+        isUnmoved(here)
       if (at !== undefined && !isMoved) lastPlace = Math.max(lastPlace, at)
       const row = isMoved ? move(here.id, parentId, above) : (here ?? insert(line, parentId, above))
-      brought.set(line.textId, row.id)
+      const [isEdited, wasMoved] = here ? [!isUntouched(here), !isUnmoved(here)] : [false, false]
+      brought.set(line.textId, { rowId: row.id, isEdited, isMoved: wasMoved })
       if (at !== undefined || isMoved || !here) above = row
       merge(line.children, row.id)
     }
@@ -131,7 +136,7 @@ export const mergeLines = (upload: Upload, file: ImportedFile) => {
 
   const taken = new Set(Array.from(known.values(), ({ id }) => id))
   const gone = present.filter(
-    row => !taken.has(row.id) && isFromFile(row) && writerOf(store, row.id) === importClient,
+    row => !taken.has(row.id) && isFromFile(row) && isUntouched(row) && isUnmoved(row),
   )
   const text = Array.from(allOf(lines), line => line.text).join("\n")
   const earlier = gone.length > 0 ? present.filter(isFromFile).map(textOf).join("\n") : ""

@@ -13,7 +13,7 @@ import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isObjectLive, isObjectThere, type Upload } from "../upload/uploadSession.ts"
-import { type ImportedLine, keepLastImport } from "./importedLines.ts"
+import { type ImportedLine, keepLastImport, type LastImport } from "./importedLines.ts"
 import type { NamedObject } from "./importNames.ts"
 import { mergeLines } from "./mergeLines.ts"
 
@@ -110,7 +110,7 @@ const markFolders = ({ rows }: Upload, { folders = [] }: ImportBatch): void => {
   }
 }
 
-/** Returns the rows of all lines. */
+/** Returns the lines for the next import. */
 const writeBody = (upload: Upload, { notes }: ImportBatch, body: NewBody) => {
   const { rows } = upload
   const { lines, dayTags = [], dayLayout } = body
@@ -157,7 +157,7 @@ export function* writeNotesInSteps(store: Store, userId: string, batch: ImportBa
   })
   for (const note of batch.notes) writeObject(upload, batch, note)
   markFolders(upload, batch)
-  const files: (readonly [fileId: string, rows: ReadonlyMap<string, string>])[] = []
+  const files: (readonly [fileId: string, brought: LastImport])[] = []
   for (const body of batch.bodies) {
     const brought = writeBody(upload, batch, body)
     if (body.fileId !== undefined) files.push([body.fileId, brought])
@@ -165,7 +165,7 @@ export function* writeNotesInSteps(store: Store, userId: string, batch: ImportBa
   }
   writeLinked(upload, batch)
   yield* settleUpload(upload)
-  for (const [fileId, rows] of files) keepLastImport(store, fileId, rows)
+  for (const [fileId, brought] of files) keepLastImport(store, fileId, brought)
 }
 
 /** Writes all notes in one go, or none of them. */
