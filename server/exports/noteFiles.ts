@@ -6,6 +6,12 @@ import type { Row } from "../store/buckets.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
 import { addMadeFile, type Library } from "./packageContent.ts"
 
+interface ReferencedBlock {
+  readonly object_id: string
+  readonly kind: string
+  readonly content: string
+}
+
 /** Adds all notes outside of the trash as Markdown files. Each is written when the package has reached it. */
 export const addNoteFiles = (zip: ZipFile, library: Library): void => {
   const { db, spaceId, objects, files } = library
@@ -17,8 +23,8 @@ export const addNoteFiles = (zip: ZipFile, library: Library): void => {
   const properties = db
     .prepare<[string], string>("SELECT properties FROM objects WHERE id = ?")
     .pluck()
-  const referenced = db.prepare<[string, string], { object_id: string; content: string }>(
-    "SELECT object_id, content FROM blocks WHERE id = ? AND space_id = ? AND deleted_at IS NULL",
+  const referenced = db.prepare<[string, string], ReferencedBlock>(
+    "SELECT object_id, kind, content FROM blocks WHERE id = ? AND space_id = ? AND deleted_at IS NULL",
   )
   const { names, write } = createNoteWriter({
     objects,

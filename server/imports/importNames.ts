@@ -3,6 +3,7 @@ import { posix } from "node:path"
 import { dailyNoteIdIn, deterministicId } from "#exchange/deterministicIds.ts"
 import type { ReadDay } from "#exchange/foreignNotes/dayNames.ts"
 import { withoutExtension } from "#exchange/foreignNotes/noteText.ts"
+import { anchorOf } from "#exchange/markdown/anchors.ts"
 import { isFileName } from "#exchange/markdown/linkTitles.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -27,12 +28,22 @@ export interface NamedObject {
   readonly properties: Readonly<Record<string, unknown>>
 }
 
+export interface LinkedHeading {
+  readonly noteId: string
+  /** Its entry in `headings`. */
+  readonly key: string
+}
+
 export interface ImportNames {
   /** Gives a name to a note. False if another note of the import has it already. */
   claim(name: string, noteId: string, title: string): boolean
   claimFile(path: string, noteId: string): void
   /** The blocks that links lead to, each as the id of its note and the mark behind the block. */
   readonly markedBlocks: Set<string>
+  /** The headings that links lead to, each as the id of its note, "#" and the heading's anchor. */
+  readonly headings: Set<string>
+  /** The heading that is meant by an address such as "Costs.md#winter", or by a name such as "Costs#Winter". */
+  heading(target: string, from: string, isName: boolean): LinkedHeading | null
   file(target: string, from: string): string | null
   /** The note of that name. If there is none, it is created with the given class. */
   note(name: string, from: string, classId?: string): string | null
@@ -43,14 +54,19 @@ export interface ImportNames {
   takeNew(): NamedObject[]
 }
 
-const decodeTarget = (target: string): string => {
-  const path = target.replace(/[?#].*$/s, "")
+const decode = (text: string): string => {
   try {
-    return decodeURIComponent(path)
+    return decodeURIComponent(text)
   } catch {
-    return path
+    return text
   }
 }
+
+const decodeTarget = (target: string): string => decode(target.replace(/[?#].*$/s, ""))
+
+/** The anchor of the heading at the end of an address or a name. */
+export const headingAnchor = (target: string): string =>
+  anchorOf(decode(target.slice(target.lastIndexOf("#") + 1)))
 
 /** The path in the package that a note at `from` means by `target`. */
 export const pathFrom = (from: string, target: string): string =>
@@ -141,6 +157,21 @@ export const createImportNames = (
     )
   }
 
+  const headings = new Set<string>()
+
+  const file: ImportNames["file"] = (target, from) => {
+    if (/^(?:[a-z][\w+.-]*:|#|\/\/)/i.test(target)) return null
+    const path = decodeTarget(target)
+    // "/guides/start" begins at a folder above, and not always at the chosen one.
+    const below = /^\/+(.*\/.*)/s.exec(path)?.[1]
+    return (
+      findFile(pathFrom(from, target)) ??
+      findFile(path) ??
+      (below && findNearest(below, from)) ??
+      null
+    )
+  }
+
   return {
     claim: (name, noteId, title) => {
       titles.set(noteId, title)
@@ -158,18 +189,15 @@ export const createImportNames = (
       files.set(path, noteId)
     },
     markedBlocks: new Set(),
-    file: (target, from) => {
-      if (/^(?:[a-z][\w+.-]*:|#|\/\/)/i.test(target)) return null
-      const path = decodeTarget(target)
-      // "/guides/start" begins at a folder above, and not always at the chosen one.
-      const below = /^\/+(.*\/.*)/s.exec(path)?.[1]
-      return (
-        findFile(pathFrom(from, target)) ??
-        findFile(path) ??
-        (below && findNearest(below, from)) ??
-        null
-      )
+    headings,
+    heading: (target, from, isName) => {
+      const at = target.indexOf("#")
+      if (at <= 0 || headings.size === 0) return null
+      const noteId = isName ? find(target.slice(0, at).trim(), from) : file(target, from)
+      const key = `${noteId}#${headingAnchor(target)}`
+      return noteId && headings.has(key) ? { noteId, key } : null
     },
+    file,
     note: (name, from, classId = classIds.concept) => {
       const found = find(name, from)
       if (found !== undefined) return found

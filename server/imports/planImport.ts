@@ -9,6 +9,7 @@ import {
   noteBlocks,
 } from "#exchange/foreignNotes/noteBlocks.ts"
 import { fieldsAsCode, fieldsAsText } from "#exchange/foreignNotes/noteFields.ts"
+import { lineText } from "#exchange/foreignNotes/noteHtml.ts"
 import { type NoteText, usualName, withoutExtension } from "#exchange/foreignNotes/noteText.ts"
 import { isPicturePath } from "#exchange/importSources.ts"
 import {
@@ -18,7 +19,9 @@ import {
   folderReader,
   isExportedLibrary,
 } from "#exchange/library/noteFolders.ts"
+import { anchorOf } from "#exchange/markdown/anchors.ts"
 import { isFileName } from "#exchange/markdown/linkTitles.ts"
+import { changeTextLines } from "#exchange/markdown/quotedLines.ts"
 import { recordOf } from "#exchange/mergeRow.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { kindCaps } from "#model/blocks/blockKinds.ts"
@@ -33,7 +36,7 @@ import { isObjectLive } from "../upload/uploadSession.ts"
 import { isLaterVersion } from "./importedLines.ts"
 import type { imageFinder } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
-import { createImportNames, type ImportNames, importedId } from "./importNames.ts"
+import { createImportNames, headingAnchor, type ImportNames, importedId } from "./importNames.ts"
 import { dayOfFile } from "./journalFiles.ts"
 import type { NewOptions } from "./newOptions.ts"
 import { type NoteProperties, propertyReader } from "./noteProperties.ts"
@@ -41,6 +44,8 @@ import type { SourceContent, SourceNote } from "./noteSources.ts"
 import type { ReadStore } from "./readStore.ts"
 
 interface ReadNote extends Omit<NoteText, "body" | "drawing"> {
+  /** The anchors of the headings in the text. */
+  readonly headings: readonly string[]
   /** The marks behind blocks, such as "^1a2b3c", by which links lead to them. */
   readonly marks: readonly string[]
   /** Whether links can lead to single lines of the note. */
@@ -259,6 +264,27 @@ const linkedLine = /\bid:: |[ \t]\^[\w-]+[ \t]*$|\]\(<?#|\[\[#/m
 /** The most files of one day that are told apart. Nobody has more, and each is compared with all others. */
 const mostFiles = 100
 
+/** Links to a heading in another note: "[[Costs#Winter]]" and "[costs](Costs.md#winter)". */
+const headingLink = /(?:\[\[[^[\]|#\n]+|\]\(<?[^()<>\s#]+)(#[^[\]()<>|\n]+)/g
+
+const heading = /^[ \t]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)?#{1,6}[ \t]+(.+)$/
+
+/**
+ * The anchors of a text's headings. Those with links or marks are left out, since their text or their id
+ * can be another one here.
+ */
+const headingsIn = (body: string, title: string): string[] => {
+  const found: string[] = []
+  changeTextLines(body, line => {
+    const text = heading.exec(line)?.[1]?.replace(/[ \t]+#+[ \t]*$/, "")
+    const isPlain = text !== undefined && !/\[|\s\^[\w-]+\s*$/.test(text)
+    // The title above a text isn't imported.
+    if (isPlain && titleKey(text) !== titleKey(title)) found.push(anchorOf(lineText(text)))
+    return [line]
+  })
+  return found
+}
+
 export const planImport = async (
   store: ReadStore,
   spaceId: string,
@@ -268,6 +294,7 @@ export const planImport = async (
   const read: ReadNote[] = []
   const tooLong: string[] = []
   const linkedMarks = new Set<string>()
+  const linkedHeadings = new Set<string>()
   const earlier = earlierNotes(store, spaceId, folder)
   const dayBefore = earlierDays(store, spaceId, folder, earlier.ofFolder.length > 0)
   for (const file of content.notes) {
@@ -284,7 +311,17 @@ export const planImport = async (
       .digest("hex")
     const marks = Array.from(body.matchAll(/[ \t](\^[\w-]+)[ \t]*$/gm), ([, mark]) => mark!)
     for (const [, mark] of body.matchAll(/#(\^[\w-]+)(?=[|\]])/g)) linkedMarks.add(mark!)
-    read.push({ ...text, day, marks, hasLinkedLines: linkedLine.test(body), file, digest })
+    for (const [, target] of body.matchAll(headingLink)) linkedHeadings.add(headingAnchor(target!))
+    const headings = content.bullets ? headingsIn(body, text.title) : []
+    read.push({
+      ...text,
+      day,
+      marks,
+      headings,
+      hasLinkedLines: linkedLine.test(body),
+      file,
+      digest,
+    })
   }
   const names = createImportNames(store, spaceId, content.readDay)
   const titled = withTitles(read, content)
@@ -293,6 +330,8 @@ export const planImport = async (
   for (const note of notes) {
     names.claimFile(note.file.path, idOf(note))
     names.claim(note.title, idOf(note), note.day ?? note.title)
+    const headings = note.headings.filter(anchor => linkedHeadings.has(anchor))
+    for (const anchor of headings) names.headings.add(`${idOf(note)}#${anchor}`)
     // Only marks that links refer to count: "x^2" at the end of a line is a power.
     for (const mark of note.marks) {
       if (linkedMarks.has(mark)) names.markedBlocks.add(idOf(note) + mark)
@@ -337,6 +376,7 @@ export const planImport = async (
       .flatMap(({ fileId }) => (fileId === note.fileId ? [] : fileId))
   const planned = typed.map(note => ({
     ...note,
+    hasLinkedLines: note.hasLinkedLines || note.headings.some(anchor => linkedHeadings.has(anchor)),
     objectId: idOf(note),
     besides: besides(note),
     isDeleted: isDeleted(note, idOf(note)),
@@ -397,6 +437,15 @@ export const blocksOf = (
     block: blockId,
     marked: (noteId, mark) =>
       names.markedBlocks.has(noteId + mark) ? blockId(noteId + mark) : null,
+    heading: (target, isName) => {
+      const found = names.heading(target, file.path, isName)
+      const id = found && blockId(found.key)
+      return id ? { noteId: found!.noteId, blockId: id } : null
+    },
+    ownHeading: anchor => {
+      const key = `${note.objectId}#${anchor}`
+      return names.headings.has(key) ? blockId(key) : null
+    },
     missing: target => onMissing("file_not_moved", target),
   }
   const fields = noteBlocks(fieldsAsText(note.rest), links, { bullets, markup: "markdown" })

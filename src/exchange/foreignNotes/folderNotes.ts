@@ -34,6 +34,8 @@ const countedLinks: NoteLinks = {
   titleOf: () => undefined,
   block: () => null,
   marked: () => null,
+  heading: () => null,
+  ownHeading: () => null,
   missing: () => {},
 }
 

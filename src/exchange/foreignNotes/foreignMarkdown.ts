@@ -13,6 +13,7 @@ const marks: readonly (readonly [RegExp, string])[] = [
   [/\{\{embed (\(\([\da-f-]+\)\))\}\}/gi, "$1"],
   // References to blocks have no text of their own here.
   [/\[([^[\]\n]+)\]\((\(\([\da-f-]{36}\)\))\)/gi, "$1 ($2)"],
+  [/\[([^[\]\n]+)\]\(\[\[([^[\]\n]+)\]\]\)/g, "[[$2|$1]]"],
   [/\^\^(?=\S)([^^\n]*[^^\s])\^\^/g, "==$1=="],
   [/\{\{(?:video|youtube|vimeo|bilibili|tweet|twitter) (https?:[^\s{}]+)\}\}/g, "$1"],
   // Images here have a width but no height.

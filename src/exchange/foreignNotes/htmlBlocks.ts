@@ -362,7 +362,7 @@ class HtmlReader {
     const content = tidy(inner.content)
     line.anchors.push(...inner.anchors)
     const linked = this.#links.toNote(href, content)
-    if (linked) line.content.push(withMarks(linked, marks))
+    if (linked) line.content.push(withMarks(linked, [...marks, ...(linked.marks ?? [])]))
     else if (address.startsWith("#") || openableHref(href)) line.content.push(...inner.content)
     else {
       // The address of a missing file stays readable.

@@ -14,6 +14,8 @@ const links: NoteLinks = {
   titleOf: id => id,
   block: id => id.slice(0, 1),
   marked: () => null,
+  heading: () => null,
+  ownHeading: () => null,
   missing: () => {},
 }
 

@@ -51,9 +51,23 @@ export interface NoteLinks {
   readonly block: (id: string) => string | null
   /** The block in a note with this mark behind it, if a link leads to it. */
   readonly marked: (noteId: string, mark: string) => string | null
+  /** The heading to which an address or a name with "#" leads, if its note has one like that. */
+  readonly heading: (
+    target: string,
+    isName: boolean,
+  ) => { readonly noteId: string; readonly blockId: string } | null
+  /** The id of a heading in this note, if other notes link to it. */
+  readonly ownHeading: (anchor: string) => string | null
   /** Called for linked files that aren't in the package. */
   readonly missing: (target: string) => void
 }
+
+const linkTo = (href: string): InlineMark => ({ type: "link", attrs: { href } })
+
+const linkToBlock = (
+  text: string,
+  { noteId, blockId }: { readonly noteId: string; readonly blockId: string },
+): InlineNode => ({ type: "text", text, marks: [linkTo(appLink(noteId, blockId))] })
 
 /** Finds the pictures and notes that the reader of HTML asks for. */
 const htmlLinks = (links: NoteLinks): HtmlLinks => ({
@@ -66,6 +80,8 @@ const htmlLinks = (links: NoteLinks): HtmlLinks => ({
     const id = links.file(address)
     if (id === null) return null
     const label = contentDisplayText(text, links.titleOf).replace(/\s+/g, " ")
+    const place = links.heading(address, false)
+    if (place && label) return linkToBlock(label, place)
     const isOther = label && label !== links.titleOf(id)
     return { type: "wikiLink", attrs: { id, ...(isOther && { label }) } }
   },
@@ -97,11 +113,9 @@ const takeWidth = (content: InlineContent) => {
   return { content: textToContent(caption.replace(/^\|/, "")), displayWidth }
 }
 
-const linkTo = (href: string): InlineMark => ({ type: "link", attrs: { href } })
-
 /**
- * Links "[[Note#^1a2b3c]]" to the block with that mark, or else to the note, and "[[#Part]]" to the heading
- * in the same note.
+ * Links "[[Note#^1a2b3c]]" to the block with that mark, "[[Note#Part]]" to the heading, or else to the note,
+ * and "[[#Part]]" to the heading in the same note.
  */
 const linkPlace = (node: WikiLinkNode, links: NoteLinks): InlineNode => {
   const { title = "", ...attrs } = node.attrs
@@ -110,6 +124,14 @@ const linkPlace = (node: WikiLinkNode, links: NoteLinks): InlineNode => {
     const heading = title.split("#").pop()!
     const marks = [...(node.marks ?? []), linkTo(`#${anchorOf(heading)}`)]
     return { type: "text", text: attrs.label ?? heading, marks }
+  }
+  const place = mark || attrs.tag ? null : links.heading(title, true)
+  if (place) {
+    const { label } = attrs
+    const isOwnText = !label || anchorOf(label) === anchorOf(title.slice(title.lastIndexOf("#")))
+    if (isOwnText) return { ...node, type: "blockRef", attrs: { id: place.blockId } }
+    const linked = linkToBlock(label, place)
+    return withMarks(linked, [...(node.marks ?? []), ...linked.marks!])
   }
   const noteId = mark ? links.note(title) : null
   if (!mark || noteId === null) return node
@@ -239,7 +261,8 @@ const linkAnchors = (blocks: readonly HtmlBlock[], links: NoteLinks): BlockSpec[
     const own = anchors
       .map(anchor => anchor.toLowerCase())
       .filter(anchor => wanted.has(anchor) && !found.has(anchor))
-    const id = block.id ?? (own.length > 0 ? links.block(`${noteId}#${own[0]}`) : null)
+    const linked = anchors.map(anchor => links.ownHeading(anchor)).find(Boolean)
+    const id = block.id ?? linked ?? (own.length > 0 ? links.block(`${noteId}#${own[0]}`) : null)
     if (id) for (const anchor of own) found.set(anchor, id)
     return { ...block, ...(id && { id }), ...(children && { children: children.map(name) }) }
   }

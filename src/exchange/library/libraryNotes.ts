@@ -1,6 +1,7 @@
 /** Writes the notes of an exported library as Markdown, for people and other programs. */
 import { type BlockRow, isoToMs } from "#exchange/rowMappers.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
+import { kindCaps, knownKind } from "#model/blocks/blockKinds.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { contentDisplayText, wikiLinkMarkup } from "#model/content/contentText.ts"
@@ -50,7 +51,7 @@ interface LibraryTexts {
   readonly propertiesOf: (objectId: string) => string | undefined
   readonly blockOf: (
     blockId: string,
-  ) => { readonly object_id: string; readonly content: string } | undefined
+  ) => { readonly object_id: string; readonly kind: string; readonly content: string } | undefined
 }
 
 /** In bytes. Linux and Android allow 255 for a file's name with its ending. */
@@ -137,7 +138,12 @@ export const createNoteWriter = (library: LibraryTexts): NoteWriter => {
     if (!block) return `((${id}))`
     const text = contentDisplayText(readStoredContent(block.content), titleOf)
     const label = text.replace(/\s+/g, " ").trim()
-    return linkTo({ id: block.object_id, ...(label && { label }) })
+    const name = names.get(block.object_id)
+    if (!label || !name || !kindCaps(knownKind(block.kind)).sectionHeading) {
+      return linkTo({ id: block.object_id, ...(label && { label }) })
+    }
+    const heading = label.replace(/[#^|[\]]+/g, " ")
+    return wikiLinkMarkup({ id: "", title: `${name}#${heading}`, label }, titleOf)
   }
   const options: MarkdownOptions = {
     objectTitle: titleOf,
