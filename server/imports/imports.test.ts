@@ -748,7 +748,8 @@ test("notes that had their folders in their titles are found again, and keep nam
       store.writeRow("objects", { ...store.readRow("objects", note.id)!, ...old })
     }
   })
-  await edit(ann, [{ table: "objects", op: "PATCH", id: rome.id, data: { title: "Orte/Roma" } }])
+  const data = { title: "Orte/Roma", base_version: store.readRow("objects", rome.id)!.version }
+  await edit(ann, [{ table: "objects", op: "PATCH", id: rome.id, data }])
   await importAll(ann, "obsidian", vault)
   const titles = notesOf(ann).map(({ title }) => title)
   expect(titles).toEqual(["Log", "Obsidian", "Orte", "Orte/Roma", "Trieste"])

@@ -99,30 +99,32 @@ const markdownCodeSpan = (text: string): string => {
 const has = (node: InlineNode, type: InlineMark["type"]): boolean =>
   Boolean(node.marks?.some(mark => mark.type === type))
 
-/**
- * Neighbours with the same emphasis and address. They share one pair of delimiters, since those of
- * "*a**b*" would be read as others.
- */
+/** Neighbours with the same emphasis and address. */
 interface StyledRun {
-  /** The opening delimiters, the outermost first. The closing ones are the same in reverse. */
-  readonly delimiters: string
+  /** The delimiters of its emphasis, the outermost first. */
+  readonly delimiters: readonly string[]
   readonly href: string | null
   readonly nodes: InlineNode[]
+  text: string
+}
+
+const delimitersOf = (node: InlineNode): string[] => {
+  if (node.type !== "text" && node.type !== "wikiLink") return []
+  const delimiters = { strike: "~~", bold: "**", italic: "*" } as const
+  return (["strike", "bold", "italic"] as const)
+    .filter(type => has(node, type))
+    .map(type => delimiters[type])
 }
 
 const styledRuns = (nodes: readonly InlineNode[]): StyledRun[] => {
   const runs: StyledRun[] = []
   for (const node of nodes) {
-    const isStyled = node.type === "text" || node.type === "wikiLink"
-    const delimiter = (type: InlineMark["type"], text: string) =>
-      isStyled && has(node, type) ? text : ""
-    const delimiters =
-      delimiter("strike", "~~") + delimiter("bold", "**") + delimiter("italic", "*")
+    const delimiters = delimitersOf(node)
     const address = linkHref(node)
     const href = isOpenableHref(address) ? address : null
     const last = runs.at(-1)
-    if (last?.delimiters === delimiters && last.href === href) last.nodes.push(node)
-    else runs.push({ delimiters, href, nodes: [node] })
+    if (last?.delimiters.join() === delimiters.join() && last.href === href) last.nodes.push(node)
+    else runs.push({ delimiters, href, nodes: [node], text: "" })
   }
   return runs
 }
@@ -137,31 +139,81 @@ const letter = /[\p{L}\p{N}]/u
  * The part of a text that can be emphasized. In other programs emphasis can't end between a punctuation
  * mark and a letter, nor begin there, so in "注意：请看" the colon stays outside: "**注意**：请看".
  */
-const emphasizedCore = (text: string, { nodes }: StyledRun, before: string, after: string) => {
+const emphasizedCore = (
+  text: string,
+  runs: readonly StyledRun[],
+  before: string,
+  after: string,
+): string => {
   const isText = (node: InlineNode | undefined) => node?.type === "text" && !has(node, "code")
   let core = text.trim()
-  if (letter.test(after) && text.endsWith(core) && isText(nodes.at(-1)))
+  if (letter.test(after) && text.endsWith(core) && isText(runs.at(-1)!.nodes.at(-1)))
     core = core.replace(marksAfter, "")
-  if (letter.test(before) && !/^\s/.test(text) && isText(nodes[0]))
+  if (letter.test(before) && !/^\s/.test(text) && isText(runs[0]!.nodes[0]))
     core = core.replace(marksBefore, "")
   return core
 }
 
-/** `before` and `after` are the characters next to the run in an exported file, and empty otherwise. */
-const writeStyle = (
-  text: string,
-  run: StyledRun,
+const isPlain = ({ delimiters, href }: StyledRun): boolean =>
+  delimiters.length === 0 && href === null
+
+/** How many runs from a place on have the delimiter. */
+const lengthOf = (runs: readonly StyledRun[], from: number, delimiter: string): number => {
+  let end = from
+  while (runs[end]?.delimiters.includes(delimiter)) end++
+  return end - from
+}
+
+/**
+ * Writes neighbours with one pair of delimiters where they share an emphasis, and with those of a part of
+ * them inside: the delimiters of "*a**b*" would be read as others. `before` and `after` are the characters
+ * next to the runs in an exported file, and empty otherwise.
+ */
+const writeEmphasis = (
+  runs: readonly StyledRun[],
   before: string,
   after: string,
-  { address = href => href }: MarkdownOptions,
+  options: MarkdownOptions,
 ): string => {
-  const { delimiters, href } = run
-  const core = delimiters ? emphasizedCore(text, run, before, after) : text
-  if (!core) return text
-  const start = text.indexOf(core)
-  const marked = delimiters + core + [...delimiters].reverse().join("")
-  const linked = href === null ? marked : `[${marked}](${escapeMarkdownHref(address(href))})`
-  return text.slice(0, start) + linked + text.slice(start + core.length)
+  let written = ""
+  for (let at = 0; at < runs.length; ) {
+    const run = runs[at]!
+    const [delimiter] = run.delimiters.toSorted(
+      (a, b) => lengthOf(runs, at, b) - lengthOf(runs, at, a),
+    )
+    if (delimiter === undefined) {
+      written += run.text
+      at++
+      continue
+    }
+    const end = at + lengthOf(runs, at, delimiter)
+    const group = runs.slice(at, end)
+    const next = runs[end]
+    const [first] = next && isPlain(next) ? next.nodes : []
+    const nextText = first?.type === "text" && !has(first, "code") ? first.text.charAt(0) : ""
+    const [left, right] = options.isFile
+      ? [written.slice(-1) || before, next ? nextText : after]
+      : ["", ""]
+    const inner = group.map(each => ({
+      ...each,
+      delimiters: each.delimiters.filter(other => other !== delimiter),
+    }))
+    const text = writeEmphasis(inner, left, right, options)
+    const core = emphasizedCore(text, group, left, right)
+    written += core ? text.replace(core, () => delimiter + core + delimiter) : text
+    at = end
+  }
+  return written
+}
+
+const writeLink = (
+  runs: readonly StyledRun[],
+  href: string,
+  { address = target => target, ...options }: MarkdownOptions,
+): string => {
+  const text = writeEmphasis(runs, "", "", options)
+  const core = runs.some(({ delimiters }) => delimiters.length > 0) ? text.trim() : text
+  return text.replace(core, () => `[${core}](${escapeMarkdownHref(address(href))})`)
 }
 
 const writeRun = (
@@ -190,34 +242,32 @@ const writeRun = (
     const text = escapeMarkdown(node.text, options)
     return isLinked ? escapeBrackets(text) : text
   }
-  let written = ""
   let before = ""
   const runs = styledRuns(nodes)
-  for (const [index, run] of runs.entries()) {
-    let text = ""
+  for (const run of runs) {
     // A tag may stand directly beside delimiters, as beside all markup.
-    if (run.delimiters || run.href !== null) before = ""
+    if (!isPlain(run)) before = ""
     run.nodes.forEach((node, index) => {
       const next = run.nodes[index + 1]
       const isWord = next?.type === "text" && !has(next, "code")
       const after = isWord ? next.text.charAt(0) : ""
       const piece = writeNode(node, before, after, run.href !== null)
-      text += piece
+      run.text += piece
       before = piece.slice(-1) || before
     })
-    if (run.delimiters || run.href !== null) before = ""
-    const next = runs[index + 1]
-    const goesOn = options.isFile && next && !next.delimiters && next.href === null
-    const [first] = goesOn ? next.nodes : []
-    const after = first?.type === "text" && !has(first, "code") ? first.text.charAt(0) : ""
-    const isInWord = options.isFile && run.href === null
-    written += writeStyle(
-      text,
-      run,
-      isInWord ? written.slice(-1) : "",
-      isInWord ? after : "",
-      options,
-    )
+    if (!isPlain(run)) before = ""
+  }
+  let written = ""
+  for (let at = 0; at < runs.length; ) {
+    const { href } = runs[at]!
+    let end = at + 1
+    while (runs[end]?.href === href) end++
+    const group = runs.slice(at, end)
+    written +=
+      href === null
+        ? writeEmphasis(group, written.slice(-1), "", options)
+        : writeLink(group, href, options)
+    at = end
   }
   return written
 }

@@ -26,12 +26,15 @@ const linesOf = (specs: readonly BlockSpec[], indent = ""): string[] => {
 
 test("emphasis beside punctuation is one in other programs, too", () => {
   const bold = (text: string) => ({ type: "text", text, marks: [{ type: "bold" }] }) as const
+  const marks = [{ type: "bold" }, { type: "italic" }] as const
+  const both = (text: string) => ({ type: "text", text, marks }) as const
   const text = (value: string) => ({ type: "text", text: value }) as const
   const cases = [
     [[bold("注意："), text("请看")], "**注意**：请看"],
     [[text("他说"), bold("“好。”"), text("就走")], "他说“**好**。”就走"],
     [[bold("注意："), text(" 请看")], "**注意：** 请看"],
     [[text("a"), bold("!"), text("b")], "a!b"],
+    [[bold("one "), both("two"), bold(", three")], "**one *two*, three**"],
   ] as const
   for (const [content, expected] of cases) {
     const written = inlineToMarkdown(content, "", { objectTitle: id => id, isFile: true })
