@@ -371,6 +371,16 @@ test("a tag that was mistyped is found once it is corrected, even after Tab", as
   expect(await highlighted()).toEqual(["on"])
 })
 
+test("a block with the typed text comes before newer ones that have only its words", async () => {
+  const { page, show } = playground
+  await page.route("**/api/read/search", route => route.abort())
+  const others = Array.from({ length: 11 }, (_, at) => line(`b${at}`, `${at}: 3 of the points`))
+  await show([line("a", ""), ...others, line("c", "Point 3 of the lecture")], "a")
+  await type("((point 3 of")
+  await expect.poll(async () => (await rows())[0]).toBe("Point 3 of the lecture\nA note")
+  await page.unroute("**/api/read/search")
+})
+
 test("blocks are searched for 250 ms after the last key, and late answers are dropped", async () => {
   const { page } = playground
   const asked: string[] = []

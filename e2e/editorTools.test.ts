@@ -92,6 +92,14 @@ test("selected words and a typed at sign become links to notes", async () => {
   expect(await written()).toEqual(["about ", "<foo>", " and ", "<kyoto>", " @home"])
 })
 
+test("an undo turns the link of an at sign back into what was typed", async () => {
+  await edit([])
+  await type("ask @Kyo")
+  await press("Enter", "Control+z")
+  await type("to")
+  expect(await written()).toEqual(["ask @Kyoto"])
+})
+
 test("an at sign in an address takes no letter away", async () => {
   await edit([])
   await type("ask bob@example.com or @ann")

@@ -18,6 +18,7 @@ import { insertObjectLink, type LinkedObject, withCreatedFlag } from "../menus/l
 import { classRows } from "../menus/objectSuggestions.ts"
 import { BackRow, SuggestRow } from "../menus/SuggestRow.tsx"
 import type { SuggestItem } from "../menus/suggestState.ts"
+import { dismissTriggers } from "../menus/triggers.ts"
 import { contentBetween, contentFragment } from "../surface/editorText.ts"
 import { pressKey } from "../typedAhead/typedKeys.ts"
 import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
@@ -57,10 +58,15 @@ const insertLink = (view: EditorView, item: SuggestItem, typed: string): void =>
     keepTyped(view, typed)
     return
   }
-  const { from, to } = snapshot
+  const { from } = snapshot
+  const typedEnd = replacesAtSign(snapshot) ? snapshot.to + typed.length : snapshot.to
+  // An undo gives back the text as it was typed.
+  if (typedEnd > snapshot.to) {
+    view.dispatch(dismissTriggers(view.state.tr.insertText(typed, snapshot.to)))
+  }
   const marks = link && contentFragment(view.state, [link.node]).firstChild!.marks
   const label = link?.node.attrs.label
-  insertObjectLink(view, from, target, { to, label, ...(marks && { marks }) })
+  insertObjectLink(view, from, target, { to: typedEnd, label, ...(marks && { marks }) })
   closeFormatToolbar()
   resumeWriting()
 }
