@@ -292,7 +292,7 @@ test("a new line gets the type of its group, leads to a day that it is called li
   await page.getByText("“Contact” was made.").waitFor()
 })
 
-test("a row that one edits stays in its place until one leaves it", async () => {
+test("rows stay in their places while one edits them, and move when the hand rests", async () => {
   const { id, options = [] } = maturityProperty
   const [seed, sprout] = options.map(option => option.id)
   const sorts = [`p:${id}`, "title"].map(field => ({ field, desc: false }))
@@ -338,9 +338,7 @@ test("a row that one edits stays in its place until one leaves it", async () => 
   }
   await choose("Dolomite", "Seed")
   expect(await order()).toBe("Amber Basalt Chalk Dolomite")
-  await page.locator("[data-path-title], [data-note-title]").first().hover()
-  await page.mouse.down()
-  await page.mouse.up()
+  // The pointer is where the list of levels was.
   await expect.poll(order).toBe("Amber Basalt Dolomite Chalk")
 
   const tab = (name: string) => page.getByRole("tab", { name })

@@ -4,6 +4,7 @@ import { addDays } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import {
   taskDateProperty,
+  taskQuadrantProperty,
   taskRepeatProperty,
   taskStatusProperty,
 } from "#model/objects/builtinProperties.ts"
@@ -17,7 +18,7 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
-import { shareDevice } from "./seedNotes.ts"
+import { seedNotes, shareDevice, waitForNotes } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -197,6 +198,9 @@ test("errands that come back are done again, also by who has left the page witho
   await expect.poll(() => arrived.pluck().get()).toBeGreaterThanOrEqual(3)
 })
 
+/** Between two ticks of somebody who goes down a list. */
+const tickPause = 300
+
 const today = new Date().toLocaleDateString("sv-SE", { timeZone: "Asia/Shanghai" })
 
 const taskOn = (title: string, days: number, time = "", properties = {}) => ({
@@ -252,6 +256,8 @@ test.each(["wide", "phone"])("a morning with forty tasks, %s", async size => {
   await moveToToday.click()
   await expect.poll(() => rowsOf("Today").count()).toBe(21)
 
+  // Nobody presses a box in the moment in which the rows move, so such a press doesn't count.
+  await page.waitForTimeout(tickPause)
   // What was done today is still to be done tomorrow.
   await rowsOf("Today").filter({ hasText: "Standup" }).getByRole("checkbox").click()
   await goTo(page, "/tasks?s=upcoming")
@@ -268,4 +274,80 @@ test.each(["wide", "phone"])("a morning with forty tasks, %s", async size => {
   await expect.poll(() => next.getByRole("checkbox").isChecked()).toBe(false)
   expect(await rowsOf("Tomorrow").count()).toBe(6)
   expect(errors).toEqual([])
+})
+
+const chores = ["Bins", "Beds", "Dishes", "Floors", "Ironing", "Lamps", "Plants", "Windows"]
+
+test.each([
+  ["mouse", "/journal"],
+  ["mouse", "/tasks?s=today"],
+  ["mouse", "/tasks?s=upcoming"],
+  ["mouse", "/tasks?s=next"],
+  ["mouse", "/tasks?s=quadrant"],
+  ["finger", "/journal"],
+  ["finger", "/tasks?s=next"],
+  ["keys", "/tasks?s=today"],
+])("ticking down a list by %s ticks the tasks that one sees: %s", async (hand, route) => {
+  const isFinger = hand === "finger"
+  const days = route.includes("upcoming") ? 1 : 0
+  const status = { [taskStatusProperty.id]: ["next"], [taskQuadrantProperty.id]: ["q1"] }
+  const { name, page } = await (isFinger ? showOnPhone : showNotes)([
+    { title: "Plans" },
+    ...chores.map((title, n) => taskOn(title, days, `T1${n}:00`, status)),
+  ])
+  const errors = collectErrors(page)
+  await goTo(page, route)
+  const list = route === "/journal" ? "[data-day-tasks]" : "[data-tasks-section]"
+  const rows = page.locator(`${list} [data-task-row]`)
+  await expect.poll(() => rows.count()).toBe(chores.length)
+  const boxes = await rows.getByRole("checkbox").evaluateAll(all =>
+    all.map(box => {
+      const { x, y, width, height } = box.getBoundingClientRect()
+      return [x + width / 2, y + height / 2] as const
+    }),
+  )
+  const isBox = () => page.evaluate(() => document.activeElement?.role === "checkbox")
+  const byKeys = async (at: number) => {
+    if (at === 0) await rows.getByRole("checkbox").first().focus()
+    else
+      do await page.keyboard.press("Tab")
+      while (!(await isBox()))
+    await page.keyboard.press("Space")
+  }
+  for (const [at, box] of boxes.slice(0, 4).entries()) {
+    if (hand === "keys") await byKeys(at)
+    else await (isFinger ? page.touchscreen.tap(...box) : page.mouse.click(...box))
+    // Another device adds a task above the others.
+    if (at === 1) {
+      const early = taskOn("Alarm", days, "T07:00", status)
+      await seedNotes(app, name, [early])
+    }
+    await page.waitForTimeout(tickPause)
+  }
+  const open = async () =>
+    (await rows.filter({ has: page.getByRole("checkbox", { checked: false }) }).allInnerTexts())
+      .map(text => text.split("\n")[0])
+      .join()
+  expect(await rows.count()).toBe(chores.length)
+  expect(await open()).toBe(chores.slice(4).join())
+  await expect.poll(() => rows.count()).toBe(5)
+  expect(await open()).toBe(["Alarm", ...chores.slice(4)].join())
+  // The next key ticks the next task.
+  if (hand === "keys") await expect.poll(isBox).toBe(true)
+  expect(errors).toEqual([])
+})
+
+test("the menu of a task stays open when the day gets its note", async () => {
+  const day = addDays(today, 3)
+  const { name, page } = await showNotes([{ title: "Plans" }, taskOn("Pack", 3)])
+  await goTo(page, `/journal/${day}`)
+  const row = rowIn(page, card, "Pack")
+  await row.hover()
+  await row.getByRole("button", { name: "Task menu" }).click()
+  const date = { title: day, classId: classIds.dailyNote, properties: { date: day } }
+  await waitForNotes(page, await seedNotes(app, name, [date]))
+  await page.waitForTimeout(tickPause)
+  await page.getByRole("menuitemradio", { name: "In progress" }).click()
+  await row.getByText("In progress").waitFor()
+  await page.locator(outline).getByText("A line").waitFor()
 })

@@ -19,6 +19,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { EmptyState, SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { appShellKind } from "#shared/lib/platform.ts"
 import { useHasFinePointer, useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { BatchLayoutSection } from "../batch/BatchConfirms.tsx"
@@ -39,7 +40,6 @@ import {
   useViewQuery,
   useVisibleColumns,
 } from "../views/useDatabaseView.ts"
-import { useSteadyRows } from "../views/useSteadyRows.ts"
 import { availableColumns } from "../views/viewColumns.ts"
 import { boardGroupOptions, groupOptions, type ViewGroup } from "../views/viewGroups.ts"
 import { type OwnViews, useEditableViews } from "./useEditableViews.ts"

@@ -15,6 +15,7 @@ import { customProperties, labelProperties } from "#model/objects/classRegistry.
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { iterationDays, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
+import { useCurrentObject } from "#model/store/useOutlineStore.ts"
 import { PropertyCell } from "#objects/properties/propertyKindViews.tsx"
 import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
@@ -152,7 +153,8 @@ const useRowOpening = (object: ObjectRecord, readOnly: boolean) =>
     : {}
 
 export const TableRow = memo(
-  ({ object, columns, readOnly = false, pick, ...cell }: TableRowProps) => {
+  ({ object: listed, columns, readOnly = false, pick, ...cell }: TableRowProps) => {
+    const object = useCurrentObject(listed)
     const handlers = useRowPickHandlers(object, pick)
     const opening = useRowOpening(object, readOnly)
     const { description } = object.properties
@@ -209,7 +211,9 @@ interface ListRowProps {
   readonly pick?: RowPick | undefined
 }
 
-export const ListRow = memo(({ object, columns, skip, readOnly = false, pick }: ListRowProps) => {
+export const ListRow = memo((props: ListRowProps) => {
+  const { columns, skip, readOnly = false, pick } = props
+  const object = useCurrentObject(props.object)
   const language = useLanguage()
   // Draws the row again on a new day, since dates may read "today".
   useToday()

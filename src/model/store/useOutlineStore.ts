@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react"
+import type { ObjectRecord } from "../objects/objectRecord.ts"
 import type { OutlineState } from "./outlineState.ts"
 import { outlineStore } from "./outlineStore.ts"
 import type { StateStore } from "./stateStore.ts"
@@ -17,3 +18,7 @@ export const useStateStore = <State extends object, Slice>(
 
 export const useOutlineStore = <Slice>(selector: (state: OutlineState) => Slice): Slice =>
   useStateStore(outlineStore, selector)
+
+/** The object as it is now, for rows whose list is older. One that is gone stays as it was. */
+export const useCurrentObject = (object: ObjectRecord): ObjectRecord =>
+  useOutlineStore(({ objects }) => objects.get(object.id)) ?? object

@@ -1,13 +1,14 @@
 /** The lists of tasks under a note: tasks that belong to it, and tasks that were done in its period. */
 import "../rows/taskRows.css"
 import { ChevronRight } from "lucide-react"
-import { useState } from "react"
+import { useRef, useState } from "react"
 import { monthLabel } from "#model/dates/dayLabels.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { currentLanguage, formatNumber, translate } from "#model/i18n/translate.ts"
 import { taskRelatedProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isTaskClosed, sortTasks, taskStatusOf } from "#model/tasks/taskModel.ts"
+import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { LongList } from "../rows/LongList.tsx"
 import { NewTaskRow } from "../rows/NewTaskRow.tsx"
 import { TaskLogRow, TaskRow } from "../rows/TaskRow.tsx"
@@ -22,13 +23,15 @@ interface RelatedTasksProps {
 }
 
 /** The tasks that belong to an object. Open ones are grouped by status, and done ones are folded. */
-export const RelatedTasks = ({ objectId, tasks }: RelatedTasksProps) => {
+export const RelatedTasks = ({ objectId, tasks: related }: RelatedTasksProps) => {
   const today = useToday()
+  const list = useRef<HTMLDivElement>(null)
+  const tasks = useSteadyRows(related, objectId, list)
   const [showsClosed, setShowsClosed] = useState(false)
   const open = sortTasks(tasks.filter(task => !isTaskClosed(task)))
   const closed = tasks.filter(isTaskClosed).sort((a, b) => b.lastUpdated - a.lastUpdated)
   return (
-    <div data-related-tasks={objectId} className="task-list">
+    <div ref={list} data-related-tasks={objectId} className="task-list">
       {groupOrder.map(status => {
         const group = open.filter(task => taskStatusOf(task) === status)
         if (!group.length) return null

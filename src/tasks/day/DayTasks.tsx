@@ -2,12 +2,14 @@
 import { useToday } from "#model/dates/useToday.ts"
 import "./dayTasks.css"
 import { ArrowUpRight, CalendarCheck, CalendarX, ChevronRight, SquareCheck } from "lucide-react"
-import { type ReactNode, useMemo, useState } from "react"
+import { type ReactNode, type RefObject, useMemo, useRef, useState } from "react"
 import { RouteLink } from "#core/navigation/links/linkClicks.tsx"
 import { devicePref, setPref, textCodec, usePref } from "#data/prefs/preference.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
+import { isLate } from "#model/tasks/taskModel.ts"
 import {
   dayPlan,
   type LateWindow,
@@ -20,6 +22,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { bulkSetTaskDate } from "../actions/taskWrites.ts"
 import { TaskGroup } from "../rows/TaskGroup.tsx"
@@ -51,9 +54,15 @@ const lateActions = [
   { mode: "none", label: "tasks.bulkClear", Icon: CalendarX },
 ] as const
 
+/** Without those that were just ticked, whose rows are still there. */
+const stillLate = (tasks: Tasks, today: string): Tasks => {
+  const { objects } = outlineStore.getState()
+  return tasks.flatMap(({ id }) => objects.get(id) ?? []).filter(task => isLate(task, today))
+}
+
 export const LateBulkActions = ({ tasks, today, small = false }: LateBulkActionsProps) =>
   lateActions.map(({ mode, label, Icon }) => {
-    const set = () => void bulkSetTaskDate(tasks, mode, today).catch(toastFailure)
+    const set = () => void bulkSetTaskDate(stillLate(tasks, today), mode, today).catch(toastFailure)
     return small ? (
       <IconButton key={mode} size="sm" label={translate(label)} onClick={set}>
         <Icon aria-hidden />
@@ -173,10 +182,11 @@ interface CardProps {
   readonly summary: string
   /** The section of the tasks page to which the list leads. */
   readonly section: "today" | "upcoming"
+  readonly list: RefObject<HTMLElement | null>
   readonly children: ReactNode
 }
 
-const Card = ({ date, title, summary, section, children }: CardProps) => {
+const Card = ({ date, title, summary, section, list, children }: CardProps) => {
   const [isOpen, setOpen] = useState(openPref.read)
   const toggle = () => {
     setOpen(!isOpen)
@@ -185,6 +195,7 @@ const Card = ({ date, title, summary, section, children }: CardProps) => {
   const toPage = translate("tasks.toTasksPage")
   return (
     <section
+      ref={list}
       aria-label={translate("tasks.dayTasks")}
       data-day-tasks={date}
       className="day-tasks task-list"
@@ -211,19 +222,21 @@ const TodayTasks = ({ today }: { readonly today: string }) => {
   const log = useTaskLog()
   const range = usePref(lateRangePref)
   const buckets = useMemo(() => todayBuckets(tasks, today, log), [tasks, today, log])
+  const list = useRef<HTMLElement>(null)
+  const shown = useSteadyRows(buckets, today, list)
   const count = todayCount(buckets, today, range)
-  const { late, done } = buckets
-  if (!count && !done.length && !late.length) return null
+  if (Object.values(shown).every(({ length }) => !length)) return null
   return (
     <Card
+      list={list}
       date={today}
       title={translate("tasks.todayTasks")}
-      summary={translate("tasks.todaySummary", { count, done: done.length })}
+      summary={translate("tasks.todaySummary", { count, done: buckets.done.length })}
       section="today"
     >
       <TodayGroups
-        buckets={buckets}
-        late={lateWindowFilter(late, today, range)}
+        buckets={shown}
+        late={lateWindowFilter(shown.late, today, range)}
         range={range}
         today={today}
       />
@@ -234,9 +247,12 @@ const TodayTasks = ({ today }: { readonly today: string }) => {
 const ComingTasks = ({ date, today }: { readonly date: string; readonly today: string }) => {
   const tasks = useLiveTasks()
   const { planned } = useMemo(() => dayPlan(tasks, date), [tasks, date])
-  if (!planned.length) return null
+  const list = useRef<HTMLElement>(null)
+  const shown = useSteadyRows(planned, date, list)
+  if (!shown.length) return null
   return (
     <Card
+      list={list}
       date={date}
       title={translate("tasks.dayTasks")}
       summary={translate("tasks.daySummary", { count: planned.length })}
@@ -246,7 +262,7 @@ const ComingTasks = ({ date, today }: { readonly date: string; readonly today: s
         hideTitle
         name={date}
         title={translate("tasks.dayTasks")}
-        tasks={planned}
+        tasks={shown}
         row={task => (
           <TaskRow key={task.id} short task={task} today={today} day={date} hideDay={date} />
         )}

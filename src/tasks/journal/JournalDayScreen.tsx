@@ -1,5 +1,5 @@
 /** A day of the journal: its note, or a way to begin one. */
-import { useLayoutEffect } from "react"
+import { useLayoutEffect, useMemo } from "react"
 import { useRouteParams } from "#core/navigation/routes/router.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { openNote } from "#data/bodies/bodyLoading.ts"
@@ -13,6 +13,7 @@ import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
+import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { useDayOfJournal, useDraft, useNoteOfDay, useTodaysNote } from "./dayWriting.ts"
 import { DayTitle, EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
@@ -44,6 +45,9 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading") && !isShown
   const hasBody = useOutlineStore(({ trees }) => noteId !== null && trees.has(noteId))
   const tracking = usePaneFocusTracking(noteId, isShown && !isLoading, "main")
+  // With its note, the day gets another card of tasks, in which no menu is open.
+  const view = useMemo(() => ({ noteId, isShown }), [noteId, isShown])
+  const shown = useSteadyRows(view, date, tracking.ref)
   useTodaysNote(!isLoading && !noteId && date === today ? today : null)
   useDraft(date, isShown && hasBody ? noteId : null)
 
@@ -80,15 +84,15 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
   }
   return (
     <div {...tracking}>
-      {noteId === null ? (
+      {shown.noteId === null ? (
         <>
           <JournalTimeNav date={date} />
           <EmptyDayView key={date} date={date} />
         </>
-      ) : isShown ? (
-        <ObjectPage pane="main" objectId={noteId} zoom={null} />
+      ) : shown.isShown ? (
+        <ObjectPage pane="main" objectId={shown.noteId} zoom={null} />
       ) : (
-        <OpeningDay noteId={noteId} date={date} />
+        <OpeningDay noteId={shown.noteId} date={date} />
       )}
     </div>
   )

@@ -23,6 +23,7 @@ import {
   taskSections,
 } from "#model/tasks/taskSections.ts"
 import { markOverflow } from "#shared/controls/markOverflow.ts"
+import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { LongList } from "../rows/LongList.tsx"
 import { NewTaskRow } from "../rows/NewTaskRow.tsx"
 import { useTaskLog } from "../taskLog.ts"
@@ -123,20 +124,27 @@ export const TasksPage = () => {
   const { s } = useRouteSearch<{ readonly s?: string }>()
   const section = taskSections.find(each => each === s) ?? "today"
   const today = useToday()
-  const shared = { tasks: useLiveTasks(), log: useTaskLog(), today, section }
+  const tasks = useLiveTasks()
+  const log = useTaskLog()
+  const list = useRef<HTMLDivElement>(null)
+  const shown = useSteadyRows(
+    useMemo(() => ({ tasks, log }), [tasks, log]),
+    section,
+    list,
+  )
   return (
     <div className="tasks-page" data-tasks-section={section}>
       <div className="tasks-page-columns">
-        <SectionList {...shared} />
+        <SectionList tasks={tasks} log={log} today={today} section={section} />
         {/* The key makes a new list for each section, so that folded groups and longer lists don't carry over. */}
-        <div key={section} className="task-list min-w-0 flex-1">
+        <div key={section} ref={list} className="task-list min-w-0 flex-1">
           <h1 className="page-title px-2.5">{translate(`tasks.section_${section}`)}</h1>
           <p className="tasks-page-intro">{translate(`tasks.intro_${section}`)}</p>
           {!withoutNewTask.has(section) && (
             <NewTaskRow defaults={sectionDefaults(section, today)} />
           )}
           <LongList>
-            <SectionBody {...shared} />
+            <SectionBody {...shown} today={today} section={section} />
           </LongList>
         </div>
       </div>

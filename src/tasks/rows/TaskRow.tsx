@@ -8,6 +8,7 @@ import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
+import { useCurrentObject } from "#model/store/useOutlineStore.ts"
 import {
   isTaskClosed,
   type TaskLogEntry,
@@ -104,7 +105,8 @@ export const TaskRow = memo((props: TaskRowProps) => {
   )
 })
 
-const DrawnRow = ({ task, today, card = false, className, ...meta }: TaskRowProps) => {
+const DrawnRow = ({ task: listed, today, card = false, className, ...meta }: TaskRowProps) => {
+  const task = useCurrentObject(listed)
   useLanguage()
   // On a phone, all chips share one line.
   const isShort = useIsPhoneWidth() || meta.short

@@ -1,0 +1,158 @@
+/** Keeps the rows of a list in their places while a hand works in them. */
+import { type RefObject, useEffect, useReducer, useRef } from "react"
+import { flushSync } from "react-dom"
+import { isLive } from "#model/objects/objectRecord.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { focusFirst, rememberPlace } from "./focusPlace.ts"
+
+const rowSelector = ":is([data-row], [data-task-row])"
+
+const openPopup = `${rowSelector}:is([data-has-menu], :has([aria-haspopup][aria-expanded=true]))`
+
+type List = RefObject<Element | null>
+
+const rowAt = ({ target }: Event, list: List): HTMLElement | null => {
+  const row = target instanceof Element ? target.closest<HTMLElement>(rowSelector) : null
+  return row && list.current?.contains(row) ? row : null
+}
+
+const idOf = ({ dataset }: HTMLElement): string => (dataset.row ?? dataset.taskRow)!
+
+/** After this time without a movement, a press or a key, the hand rests. */
+const restMs = 2500
+
+interface Held<Rows> {
+  readonly rows: Rows
+  readonly place: string
+  /** The id of the object whose row was pressed last. */
+  readonly id: string
+}
+
+/**
+ * A press or a key in a row holds what the list shows, until the hand rests or goes on elsewhere.
+ * Otherwise a task that is ticked would leave, and the next press would hit another one than the user
+ * sees. Rows show their objects as they are now. `place` names what is shown: another section or view
+ * begins with its own rows.
+ */
+export const useSteadyRows = <Rows>(rows: Rows, place: string, list: List): Rows => {
+  // No state, since drawing the list again during a press could replace the pressed button.
+  const held = useRef<Held<Rows> | null>(null)
+  const [, draw] = useReducer((count: number) => count + 1, 0)
+  // Whoever deletes a row wants to see it go.
+  const isDeleted = useOutlineStore(({ objects }) => {
+    const object = held.current && objects.get(held.current.id)
+    return held.current !== null && !(object && isLive(object))
+  })
+  const isHeld = held.current?.place === place && !isDeleted
+  const shown = isHeld ? held.current!.rows : rows
+  const latest = useRef({ rows: shown, place })
+  latest.current = { rows: shown, place }
+  useAimedTicks(shown, list)
+  useEffect(() => {
+    if (!isHeld) held.current = null
+  })
+
+  useEffect(() => {
+    let rest: ReturnType<typeof setTimeout>
+    let isElsewhere = false
+    const hasPopup = () => Boolean(list.current?.querySelector(openPopup))
+    const release = () => {
+      clearTimeout(rest)
+      if (!held.current) return
+      held.current = null
+      const { activeElement, body } = document
+      const hasFocus =
+        activeElement?.matches(":focus-visible") && list.current?.contains(activeElement)
+      const findNext = hasFocus ? rememberPlace(activeElement!) : null
+      flushSync(draw)
+      if (findNext && document.activeElement === body) focusFirst(findNext())
+    }
+    const wait = () => {
+      clearTimeout(rest)
+      if (held.current) rest = setTimeout(() => (hasPopup() ? wait() : release()), restMs)
+    }
+    const press = (event: Event) => {
+      const row = rowAt(event, list)
+      isElsewhere = !row && !hasPopup()
+      if (row) held.current = { id: idOf(row), ...latest.current }
+      else if (isElsewhere && event.type === "keydown") release()
+      wait()
+    }
+    const end = new AbortController()
+    const options = { capture: true, passive: true, signal: end.signal }
+    for (const type of ["pointerdown", "keydown"]) addEventListener(type, press, options)
+    for (const type of ["pointermove", "scroll"]) addEventListener(type, wait, options)
+    // Only when a press is over, or the rows would carry away the button that is pressed.
+    addEventListener("click", () => isElsewhere && release(), { signal: end.signal })
+    // A card that was dropped moves at once.
+    addEventListener("dragend", release, options)
+    return () => {
+      clearTimeout(rest)
+      end.abort()
+    }
+  }, [list])
+  return shown
+}
+
+/** Nobody sees that a row has moved and presses it in less time than this. */
+const reactionMs = 300
+
+interface PlacedRow {
+  readonly id: string
+  readonly x: number
+  readonly y: number
+  readonly width: number
+  readonly height: number
+}
+
+/** The rows with their places in the list, whatever the page is scrolled to. */
+const placedRows = (list: Element): PlacedRow[] => {
+  const { left, top } = list.getBoundingClientRect()
+  return [...list.querySelectorAll<HTMLElement>(rowSelector)].map(row => {
+    const { x, y, width, height } = row.getBoundingClientRect()
+    return { id: idOf(row), x: x - left, y: y - top, width, height }
+  })
+}
+
+/**
+ * Ignores a press on a checkbox if another row stood there a moment ago, at which it was aimed. Rows may
+ * move just before the press, as when another device has added one.
+ */
+const useAimedTicks = (shown: unknown, list: List): void => {
+  const places = useRef({ before: [] as PlacedRow[], now: [] as PlacedRow[], changedAt: 0 })
+  useEffect(() => {
+    if (!list.current) return
+    const changedAt = performance.now()
+    places.current = { before: places.current.now, now: placedRows(list.current), changedAt }
+  }, [shown, list])
+  useEffect(() => {
+    let isMissed = false
+    const aim = (event: PointerEvent) => {
+      isMissed = false
+      const row = rowAt(event, list)
+      if (!row) return
+      const { before, changedAt } = places.current
+      if (performance.now() - changedAt > reactionMs) {
+        places.current.now = placedRows(list.current!)
+        return
+      }
+      const { left, top } = list.current!.getBoundingClientRect()
+      const [x, y] = [event.clientX - left, event.clientY - top]
+      const aimed = before.find(
+        each => x >= each.x && x < each.x + each.width && y >= each.y && y < each.y + each.height,
+      )
+      isMissed = aimed !== undefined && aimed.id !== idOf(row)
+    }
+    const press = (event: MouseEvent) => {
+      const isTick = event.target instanceof Element && event.target.closest("[role=checkbox]")
+      if (!isMissed || !event.detail || !isTick) return
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    const end = new AbortController()
+    const options = { capture: true, signal: end.signal }
+    addEventListener("pointerdown", aim, options)
+    addEventListener("click", press, options)
+    return () => end.abort()
+  }, [list])
+}
