@@ -11,8 +11,8 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { normalizeRepeatRule, type RepeatRule } from "#model/tasks/repeatRules.ts"
 import {
   compareTexts,
-  doneLogEntry,
   isTaskClosed,
+  occurrenceDoneEntry,
   type TaskLogEntry,
   taskDateOf,
 } from "#model/tasks/taskModel.ts"
@@ -86,7 +86,7 @@ export const hasRepeatRule = (task: Task): boolean => repeatRuleOf(task) !== nul
 
 /** The log entry by which an open repeating task counts as done on the day. */
 export const occurrenceDoneOn = (task: Task, day: string): TaskLogEntry | null =>
-  hasRepeatRule(task) && !isTaskClosed(task) ? doneLogEntry(logOfTask(task.id), task.id, day) : null
+  occurrenceDoneEntry(task, logOfTask(task.id), day)
 
 /** The last occurrence of a closed task. Its date has stayed on that day. */
 export const lastOfSeries = (task: Task): TaskLogEntry | null => {

@@ -6,7 +6,7 @@ import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { normalizeRepeatRule } from "#model/tasks/repeatRules.ts"
-import { isTask, isTaskClosed, stampCompletion } from "#model/tasks/taskModel.ts"
+import { isTask, isTaskClosed, keepSeriesDay, stampCompletion } from "#model/tasks/taskModel.ts"
 import { aliasesOf, isTag } from "#model/titles/objectNames.ts"
 import type { TitleConflict } from "#model/titles/titleConflicts.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
@@ -104,7 +104,11 @@ const patchedObject = (before: ObjectRecord, patch: ObjectPatch): ObjectRecord =
     title,
     objectClassId,
     properties: isTaskEdit
-      ? stampCompletion(before.properties, properties, nowDateTimeValue())
+      ? stampCompletion(
+          before.properties,
+          keepSeriesDay(before.properties, properties),
+          nowDateTimeValue(),
+        )
       : properties,
     lastUpdated: isMove ? before.lastUpdated : Date.now(),
   }

@@ -6,6 +6,7 @@ import {
   dayInMonth,
   dayParts,
   isDayString,
+  monthOf,
   weekdayIndex,
 } from "../dates/dayMath.ts"
 
@@ -144,15 +145,20 @@ const addRepeatInterval = (rule: RepeatRule, day: string): string => {
 }
 
 /**
- * A rule may leave its day to the task's date. Before that date moves on, the rule must name the day
- * itself, or the first short month would change it for good.
+ * A rule may leave its day to the task's date. Before that date changes, the rule must name the day
+ * itself, or one short month or one occurrence that is put off would change the series for good. A rule
+ * for years has no field for the day, so it becomes one for months if `moved` is in the same month.
  */
-export const anchoredRule = (rule: RepeatRule, day: string): RepeatRule => {
+export const anchoredRule = (rule: RepeatRule, day: string, moved?: string): RepeatRule => {
   const [, month, monthDay] = dayParts(day)
-  if (rule.basis === "completion" || monthDay < 29) return rule
+  if (rule.basis === "completion") return rule
+  if (rule.unit === "week" && !rule.weekdays) return { ...rule, weekdays: [weekdayIndex(day)] }
   if (rule.unit === "month" && !rule.monthDay) return { ...rule, monthDay }
-  const isLeapDay = rule.unit === "year" && month === 2 && rule.every <= 83
-  return isLeapDay ? { ...rule, unit: "month", every: 12 * rule.every, monthDay } : rule
+  const isLeapDay = month === 2 && monthDay === 29
+  const losesDay = isLeapDay || (moved !== undefined && monthOf(moved) === monthOf(day))
+  return rule.unit === "year" && losesDay && rule.every <= 83
+    ? { ...rule, unit: "month", every: 12 * rule.every, monthDay }
+    : rule
 }
 
 export interface RepeatAdvance {

@@ -6,6 +6,7 @@ import {
   taskDeadlineProperty,
   taskQuadrantProperty,
   taskRelatedProperty,
+  taskRepeatProperty,
   taskStatusProperty,
 } from "../objects/builtinProperties.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
@@ -35,12 +36,13 @@ interface Fields {
   deadline?: string
   completed?: string
   related?: string[]
+  repeat?: object
 }
 
 let clock = 0
 const task = (id: string, fields: Fields = {}): ObjectRecord => {
   clock += 1
-  const { status, quadrant, date, deadline, completed, related } = fields
+  const { status, quadrant, date, deadline, completed, related, repeat } = fields
   const properties = {
     [taskStatusProperty.id]: status && [status],
     [taskQuadrantProperty.id]: quadrant && [quadrant],
@@ -48,6 +50,7 @@ const task = (id: string, fields: Fields = {}): ObjectRecord => {
     [taskDeadlineProperty.id]: deadline,
     [taskCompletedProperty.id]: completed,
     [taskRelatedProperty.id]: related,
+    [taskRepeatProperty.id]: repeat,
   }
   const times = { createdAt: clock, lastUpdated: clock }
   return { id, title: id, objectClassId: classIds.task, properties, ...times }
@@ -88,7 +91,8 @@ const tasks = [
   task("doing, overdue", { status: "doing", deadline: "2026-05-16" }),
   task("late by 9", { date: "2026-05-01/2026-05-08" }),
   task("late by 2", { date: "2026-05-15" }),
-  task("repeated", { date: "2026-05-18" }),
+  task("repeated", { date: "2026-05-18", repeat: { unit: "day" } }),
+  task("tonight", { date: `${today}T22:00`, repeat: { unit: "day" } }),
   task("done late", { status: "done", completed: `${today}T21:00` }),
   task("dropped", { status: "dropped", completed: `${today}T07:00`, date: today }),
   task("done before", { status: "done", completed: "2026-05-16T07:00" }),
@@ -100,6 +104,8 @@ const entry = { id: "e", taskId: "repeated", day: today, action: "done", at: `${
 const log = [
   { ...entry, id: "s", taskId: "planned", action: "skip" },
   entry,
+  // Last night's was ticked after midnight.
+  { ...entry, id: "n", taskId: "tonight", day: "2026-05-16", at: `${today}T00:01` },
   { ...entry, id: "old", taskId: "planned", day: "2026-05-16", at: "2026-05-16T08:00" },
 ] as TaskLogEntry[]
 
@@ -111,12 +117,12 @@ test("a day's tasks fall into one bucket each", () => {
     overdue: ["doing, overdue"],
     late: ["late by 2", "late by 9"],
     doing: ["doing, past"],
-    today: ["waiting, due", "range", "planned"],
+    today: ["waiting, due", "range", "tonight", "planned"],
     done: ["done late", "repeated", "dropped"],
   })
   expect(lateWindowFilter(buckets.late, today, "7")).toMatchObject({ earlier: 1 })
-  expect([todayCount(buckets), todayCount(buckets, today, "3")]).toEqual([7, 6])
-  expect(sectionCount(tasks, "today", today, log)).toBe(7)
+  expect([todayCount(buckets), todayCount(buckets, today, "3")]).toEqual([8, 7])
+  expect(sectionCount(tasks, "today", today, log)).toBe(8)
 })
 
 test("upcoming days and sections", () => {

@@ -16,10 +16,12 @@ import {
   taskDeadlineProperty,
   taskQuadrantProperty,
   taskRelatedProperty,
+  taskRepeatProperty,
   taskStatusProperty,
 } from "../objects/builtinProperties.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "../objects/objectRecord.ts"
 import { linkedIdsOf } from "../objects/propertyValues.ts"
+import { anchoredRule, normalizeRepeatRule } from "./repeatRules.ts"
 
 export type TaskStatus = "next" | "doing" | "waiting" | "someday" | "done" | "dropped"
 
@@ -193,6 +195,20 @@ export const stampCompletion = (
   return reopened
 }
 
+/** A repeating task that is put off, or comes earlier for once, keeps the day of its series. */
+export const keepSeriesDay = (
+  before: ObjectProperties,
+  after: ObjectProperties,
+): ObjectProperties => {
+  const repeat = taskRepeatProperty.id
+  const day = taskDateOf({ properties: before })?.day
+  const moved = taskDateOf({ properties: after })?.day
+  const rule = before[repeat] === after[repeat] ? normalizeRepeatRule(after[repeat]) : null
+  if (!rule || !day || day === moved) return after
+  const anchored = anchoredRule(rule, day, moved)
+  return anchored === rule ? after : { ...after, [repeat]: anchored }
+}
+
 /** The object of a content that is exactly one link. */
 export const taskLinkTarget = (content: InlineContent): string | null => {
   const [node] = content
@@ -233,7 +249,7 @@ export const doneEntriesOn = (entries: readonly TaskLogEntry[], day: string): Ta
   )
 
 /** The latest completion of a task that belongs to a day. */
-export const doneLogEntry = (
+const doneLogEntry = (
   entries: readonly TaskLogEntry[],
   taskId: string,
   day: string,
@@ -244,3 +260,16 @@ export const doneLogEntry = (
   )
     .sort((a, b) => compareTexts(a.at, b.at))
     .at(-1) ?? null
+
+/**
+ * The completion by which an open repeating task counts as done on the day. It doesn't if the next
+ * occurrence is on that day, too: the task of last night may have been ticked after midnight.
+ */
+export const occurrenceDoneEntry = (
+  task: Pick<ObjectRecord, "id" | "properties">,
+  entries: readonly TaskLogEntry[],
+  day: string,
+): TaskLogEntry | null =>
+  isTaskClosed(task) || !task.properties[taskRepeatProperty.id] || taskDateOf(task)?.day === day
+    ? null
+    : doneLogEntry(entries, task.id, day)

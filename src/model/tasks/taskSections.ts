@@ -8,13 +8,13 @@ import {
   completedText,
   daysLate,
   doneEntriesOn,
-  doneLogEntry,
   isCompletedOn,
   isInboxTask,
   isLate,
   isOverdue,
   isPlannedOn,
   isTaskClosed,
+  occurrenceDoneEntry,
   sortTasks,
   type TaskLogEntry,
   type TaskQuadrant,
@@ -76,7 +76,7 @@ export const todayBuckets = (
   }
   for (const task of tasks) {
     // A repeating task that was done today is open again, with its next date.
-    const entry = isTaskClosed(task) ? null : doneLogEntry(doneOnDay, task.id, day)
+    const entry = occurrenceDoneEntry(task, doneOnDay, day)
     if (entry) done.push({ task, at: entry.at })
     else if (isCompletedOn(task, day)) done.push({ task, at: completedText(task) })
     else if (isOverdue(task, day)) buckets.overdue.push(task)

@@ -50,14 +50,14 @@ test("a repeating task moves on with each tick, and back when it is taken back",
   const client = await openDevice()
   const { data } = client
   const id = await createTask(client, "Water", {
-    date: `${day(-2)}T09:00/10:00`,
+    date: `${day(-2)}T00:00/01:00`,
     deadline: day(0),
     repeat: daily,
   })
   const before = datesOf(client, id)
   // The second press comes while the first one still waits for the database.
   await Promise.all([toggle(client, id), toggle(client, id)])
-  const after = [`${day(1)}T09:00/10:00`, day(3)]
+  const after = [`${day(1)}T00:00/01:00`, day(3)]
   expect(datesOf(client, id)).toEqual(after)
   expect(logOf(client)).toEqual([[day(-2), "done"]])
   await toggle(client, id)
@@ -73,6 +73,19 @@ test("a repeating task moves on with each tick, and back when it is taken back",
   }
   await data.loadTaskLog()
   expect(logOf(client)).toEqual([])
+})
+
+test("last night's task that is ticked after midnight leaves tonight's open", async () => {
+  const client = await openDevice()
+  const id = await createTask(client, "Lock up", { date: `${day(-1)}T23:59`, repeat: daily })
+  await toggle(client, id)
+  expect(datesOf(client, id)[0]).toBe(`${day(0)}T23:59`)
+  await toggle(client, id)
+  expect(datesOf(client, id)[0]).toBe(`${day(1)}T23:59`)
+  expect(logOf(client)).toEqual([
+    [day(-1), "done"],
+    [day(0), "done"],
+  ])
 })
 
 test("undoing takes back what one press did to the tasks, with the times that they had", async () => {
@@ -190,6 +203,21 @@ test("an occurrence ticked on two devices that were apart counts once", async ()
   await waitUntil(async () => logOf(b!).length === 0 && datesOf(b!, id)[0] === day(0))
 })
 
+test("a repeating task that is put off once keeps the day of its series", async () => {
+  const client = await openDevice()
+  const { data } = client
+  const monthly = { unit: "month", every: 1, basis: "calendar" }
+  const dates = { date: "2026-05-01", repeat: monthly }
+  const ids = [await createTask(client, "Rent", dates), await createTask(client, "Meter", dates)]
+  await data.setTaskProperty(taskIn(client, ids[0]!), taskDateProperty.id, "2026-05-03")
+  await data.bulkSetTaskDate([taskIn(client, ids[1]!)], "today", "2026-05-03")
+  for (const id of ids) {
+    expect(datesOf(client, id)[0]).toBe("2026-05-03")
+    await toggle(client, id)
+    expect(datesOf(client, id)[0]).toMatch(/-01$/)
+  }
+})
+
 test("late tasks move to today with their times, and back", async () => {
   const client = await openDevice()
   const { data } = client
@@ -217,6 +245,8 @@ test("a done task is done again where a new one of its name would have been", as
   const { data } = client
   const id = await createTask(client, "Errands", { date: day(-30), deadline: day(-29) })
   await toggle(client, id)
+  const completed = `${day(-20)}T10:00`
+  await data.setTaskProperty(taskIn(client, id), taskCompletedProperty.id, completed)
   await data.doAgain(taskIn(client, id), { [taskDateProperty.id]: day(1) })
   const { properties } = taskIn(client, id)
   expect(datesOf(client, id)).toEqual([day(1), undefined])
@@ -224,6 +254,8 @@ test("a done task is done again where a new one of its name would have been", as
     [],
     undefined,
   ])
+  // It stays on the day on which it was done.
+  expect(data.taskLogStore.getState().entries.map(({ at }) => at)).toEqual([completed])
   data.undo()
   expect(taskIn(client, id).properties[taskStatusProperty.id]).toEqual(["done"])
   expect(datesOf(client, id)).toEqual([day(-30), day(-29)])

@@ -15,12 +15,17 @@ import {
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { RepeatRule } from "#model/tasks/repeatRules.ts"
 import {
+  completedText,
+  isTaskClosed,
+  keepSeriesDay,
+  type TaskLogEntry,
   type TaskQuadrant,
   type TaskStatus,
   taskDateOf,
   taskRelatedIds,
+  taskStatusOf,
 } from "#model/tasks/taskModel.ts"
-import { hasRepeatRule } from "../taskLog.ts"
+import { hasRepeatRule, logOfTask, newLogId } from "../taskLog.ts"
 
 type Task = Pick<ObjectRecord, "id" | "properties">
 
@@ -56,12 +61,22 @@ export const setTaskRepeat = (task: Task, rule: RepeatRule | null, day: string):
     ...(rule && !taskDateOf(task) && { [taskDateProperty.id]: day }),
   })
 
+/** The log entry that keeps a done task on its day when it is opened again. Null if there is one. */
+const entryOfPast = (task: ObjectRecord): TaskLogEntry | null => {
+  const [day = "", time = "00:00"] = completedText(task).split("T")
+  const isLogged = logOfTask(task.id).some(({ at }) => at.startsWith(day))
+  if (!day || !isTaskClosed(task) || isLogged) return null
+  const action = taskStatusOf(task) === "done" ? "done" : "skip"
+  return { id: newLogId(task.id, day), taskId: task.id, day, action, at: `${day}T${time}` }
+}
+
 /**
  * Opens a done task once more, for errands that come back every week. It gets the dates that a new task
  * would have, and keeps its notes and what it belongs to.
  */
 export const doAgain = async (task: ObjectRecord, planned: ObjectProperties): Promise<void> => {
-  await setTaskProperties(task, {
+  const entry = entryOfPast(task)
+  const properties = {
     [taskStatusProperty.id]: [],
     [taskDateProperty.id]: undefined,
     [taskDeadlineProperty.id]: undefined,
@@ -70,7 +85,8 @@ export const doAgain = async (task: ObjectRecord, planned: ObjectProperties): Pr
     [taskRelatedProperty.id]: [
       ...new Set([...taskRelatedIds(task), ...taskRelatedIds({ properties: planned })]),
     ],
-  })
+  }
+  await updateObjectFields(task.id, { properties, ...(entry && { log: [{ entry, adds: true }] }) })
 }
 
 /**
@@ -89,7 +105,10 @@ export const bulkSetTaskDate = async (
     moved.map(({ id }) => id),
     (task, now) => ({
       ...task,
-      properties: { ...task.properties, [taskDateProperty.id]: dateFor(task) },
+      properties: keepSeriesDay(task.properties, {
+        ...task.properties,
+        [taskDateProperty.id]: dateFor(task),
+      }),
       lastUpdated: now,
     }),
   )

@@ -14,7 +14,6 @@ import { formatNumber, translate } from "#model/i18n/translate.ts"
 import {
   taskDateProperty,
   taskDeadlineProperty,
-  taskRepeatProperty,
   taskStatusProperty,
 } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -137,6 +136,12 @@ const tellAdvance = (
   })
 }
 
+/** The last day whose occurrence is over. What is still ahead today isn't missed after midnight. */
+const lastDayOver = ({ basis }: RepeatRule, { time }: DateValue): string => {
+  const [today = "", now = ""] = nowDateTimeValue().split("T")
+  return basis === "calendar" && time && time > now ? addDays(today, -1) : today
+}
+
 /** Resolves to false if the task has no repeat rule. */
 export const completeRepeatingTask = async (
   { id }: Pick<ObjectRecord, "id">,
@@ -147,9 +152,9 @@ export const completeRepeatingTask = async (
   await oneAtATime(current, async task => {
     const today = todayString()
     const date = taskDateOf(task) ?? { day: today }
-    const storedRule = repeatRuleOf(task)!
-    const rule = anchoredRule(storedRule, date.day)
-    const advance = advanceRepeat(rule, date.day, today, doneOccurrenceCount(id), !skip)
+    const rule = anchoredRule(repeatRuleOf(task)!, date.day)
+    const over = lastDayOver(rule, date)
+    const advance = advanceRepeat(rule, date.day, over, doneOccurrenceCount(id), !skip)
     const { next } = advance
     const entry: TaskLogEntry = {
       id: newLogId(id, date.day),
@@ -158,12 +163,7 @@ export const completeRepeatingTask = async (
       action: skip ? "skip" : "done",
       at: nowDateTimeValue(),
     }
-    const after = next
-      ? {
-          ...movedDates(task, date, next),
-          ...(rule !== storedRule && { [taskRepeatProperty.id]: rule }),
-        }
-      : { [taskStatusProperty.id]: ["done"] }
+    const after = next ? movedDates(task, date, next) : { [taskStatusProperty.id]: ["done"] }
     const step = await takeLogStep({ task, entry, adds: true, after })
     if (step) tellAdvance(step, task, rule, advance, { skip, today })
   })
