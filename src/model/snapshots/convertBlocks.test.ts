@@ -103,8 +103,9 @@ test("a done line of a journal day becomes a done task of that day", () => {
   ])
   expect(bodyOf(after, "task-a", false)).toEqual([{ content }])
   expect(bodyOf(after, "task-b", false)).toEqual([{ content: [] }])
-  const { title, properties } = after.objects.get("task-a")!
+  const { title, properties, createdAt } = after.objects.get("task-a")!
   expect(title).toBe("call x")
+  expect(createdAt).toBeLessThan(after.objects.get("task-b")!.createdAt)
   expect(properties).toEqual({
     [taskDateProperty.id]: "2026-05-17",
     [taskStatusProperty.id]: ["done"],

@@ -161,7 +161,7 @@ export const convertBlocksToTasks = (
   const drafts = new Map<string, TreeDraft>()
   const trees = new Map(snapshot.trees)
   const objects = snapshot.objects.edit()
-  for (const { blockId, targetId, title } of items) {
+  for (const [index, { blockId, targetId, title }] of items.entries()) {
     const key = treeKeyOfBlock(snapshot, sourceId, blockId)!
     const draft = drafts.get(key) ?? new TreeDraft(snapshot.trees.get(key)!)
     drafts.set(key, draft)
@@ -179,7 +179,8 @@ export const convertBlocksToTasks = (
           [taskCompletedProperty.id]: completed,
         }),
       },
-      createdAt: now,
+      // Lists of tasks are sorted by this time, and keep the order of the lines.
+      createdAt: now + index,
       lastUpdated: now,
     })
   }

@@ -7,6 +7,7 @@ import { QuickAdd } from "./QuickAdd.tsx"
 import { quickAddStore } from "./quickAddStore.ts"
 
 vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
+vi.mock("../actions/tellSection.ts", () => ({ tellSection: vi.fn(), shownSection: () => null }))
 vi.mock("#data/objects/byTitle.ts", () => ({
   createTitled: vi.fn(),
   titleConflict: () => undefined,

@@ -2,11 +2,11 @@ import "./quickAdd.css"
 import { Calendar, Clock, Flag, type LucideIcon, Repeat, X } from "lucide-react"
 import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from "react"
 import { combinationLabelWithReturn } from "#core/navigation/keys/shortcutKeys.ts"
-import { handleObjectLinkClick } from "#core/navigation/links/linkClicks.tsx"
+import { handleObjectLinkClick, openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
 import { createTitled, titleConflict } from "#data/objects/byTitle.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { useToday } from "#model/dates/useToday.ts"
-import { toastFailure } from "#model/errors/issueText.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -25,7 +25,7 @@ import { returnText, useKeptText } from "#shared/controls/keptFields.ts"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
-import { doAgain } from "../actions/taskWrites.ts"
+import { doAgainNow, tellSection } from "../actions/tellSection.ts"
 import { quadrantColor } from "../taskLooks.ts"
 import {
   parseTaskInput,
@@ -128,6 +128,7 @@ const QuickAddForm = () => {
   const parse = parseTaskInput(text, today, isLiteral)
   const candidates = contextCandidates(objects, contextQuery(text), context)
   const highlighted = Math.min(picked, candidates.length - 1)
+  const doneTask = conflict && isDoneTask(conflict) ? conflict : null
   const canTakeLiterally = !isLiteral && parse.tokens.length > 0
 
   /** Moves the marks along when a long text scrolls in the field. */
@@ -160,6 +161,12 @@ const QuickAddForm = () => {
    */
   const submit = async (opensTask: boolean): Promise<void> => {
     if (!parse.title) return
+    if (doneTask) {
+      close()
+      await doAgainNow(doneTask, properties())
+      if (opensTask) openObjectFromEvent(doneTask.id)
+      return
+    }
     const taken = titleConflict(parse.title)
     setConflict(taken)
     if (taken !== undefined) return
@@ -168,6 +175,8 @@ const QuickAddForm = () => {
     try {
       const noteId = creation.then(({ made }) => made!.id)
       await (opensTask ? openWhileMade(parse.title, noteId) : noteId)
+      const { made } = await creation
+      if (made) tellSection(made)
     } catch (error) {
       // Right after start, not all titles are known. A conflict may show only
       // after the dialog has closed.
@@ -272,6 +281,9 @@ const QuickAddForm = () => {
           ))}
         </div>
       )}
+      <span role="status" className="sr-only">
+        {joinItems(chips.map(({ label }) => label))}
+      </span>
       <div className="flex flex-none flex-wrap items-center gap-1.5 px-4.5 pb-3.5" data-chips="">
         {chips.map(({ kind, label }) => {
           const Icon = chipIcons[kind]
@@ -308,10 +320,15 @@ const QuickAddForm = () => {
       )}
       <footer className="flex flex-none flex-wrap items-center gap-x-4 gap-y-2 border-t border-border px-4.5 py-2.5 text-xs text-muted-foreground">
         <span className="contents max-md:hidden">
-          <KeyHint keys="↵">{translate("tasks.qaCreate")}</KeyHint>
-          <KeyHint keys={combinationLabelWithReturn("Mod+Enter")}>
-            {translate("tasks.qaCreateOpen")}
-          </KeyHint>
+          {!conflict && (
+            <>
+              <KeyHint keys="↵">{translate("tasks.qaCreate")}</KeyHint>
+              <KeyHint keys={combinationLabelWithReturn("Mod+Enter")}>
+                {translate("tasks.qaCreateOpen")}
+              </KeyHint>
+            </>
+          )}
+          {doneTask && <KeyHint keys="↵">{translate("tasks.doAgain")}</KeyHint>}
           <KeyHint keys="Esc">
             {translate(canTakeLiterally ? "tasks.qaLiteral" : "tasks.qaClose")}
           </KeyHint>
@@ -330,25 +347,13 @@ const QuickAddForm = () => {
               </span>
             </Button>
           )}
-          {conflict && isDoneTask(conflict) ? (
-            <Button
-              look="primary"
-              onClick={() => {
-                close()
-                doAgain(conflict, properties()).catch(toastFailure)
-              }}
-            >
-              {translate("tasks.doAgain")}
-            </Button>
-          ) : (
-            <Button
-              look="primary"
-              disabled={!parse.title || Boolean(conflict)}
-              onClick={() => void submit(false)}
-            >
-              {translate("tasks.new")}
-            </Button>
-          )}
+          <Button
+            look="primary"
+            disabled={!parse.title || Boolean(conflict && !doneTask)}
+            onClick={() => void submit(false)}
+          >
+            {translate(doneTask ? "tasks.doAgain" : "tasks.new")}
+          </Button>
         </span>
       </footer>
     </DialogContent>

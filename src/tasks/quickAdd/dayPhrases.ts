@@ -252,14 +252,21 @@ const readOneDay = (
   return null
 }
 
-const weekdayWord = /周|星期|礼拜|[a-z]day|\b(?:mon|tue|wed|thu|fri|sat|sun)/i
+const weekdayWord = /周|星期|礼拜|[a-z]day|\b(?:mon|tue|wed|thu|fri|sat|sun)|^[一二三四五六日]$/i
+
+/** The weekday in "1/15(五)". */
+const readBracketedWeekday = (text: string, at: number, today: string): Phrase<string> | null => {
+  const match = matchAt(/(?<=[(（])[一二三四五六日](?=[)）])/y, text, at)
+  return match && { value: weekdayFrom(today, chineseWeekday(match[0]), "coming"), end: at + 1 }
+}
 
 /** Reads a day that is named twice, as in "3月10日（周二）" and "Friday, March 13". */
 const readDayTwice = (text: string, at: number, today: string): Phrase<string> | null => {
   const first = readOneDay(text, at, today)
   const link = first && matchAt(/,?\s?([(（])?/y, text, first.end)
   const secondAt = link ? first.end + link[0].length : at
-  const second = link && readOneDay(text, secondAt, today)
+  const second =
+    link && (readOneDay(text, secondAt, today) ?? readBracketedWeekday(text, secondAt, today))
   if (!second || weekdayIndex(second.value) !== weekdayIndex(first.value)) return null
   if (
     !weekdayWord.test(text.slice(at, first.end)) &&

@@ -1,12 +1,11 @@
 /** Whether the dialog for new tasks is open, and with which properties its tasks begin. */
 import { currentNote } from "#core/navigation/notes/currentNote.ts"
-import { getRouter } from "#core/navigation/routes/router.ts"
-import { queryValue } from "#core/navigation/routes/routes.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import { sectionDefaults, taskSections } from "#model/tasks/taskSections.ts"
+import { sectionDefaults } from "#model/tasks/taskSections.ts"
+import { shownSection } from "../actions/tellSection.ts"
 
 interface QuickAddState {
   readonly open: boolean
@@ -34,10 +33,8 @@ const neverContext: ReadonlySet<string> = new Set([
  * belongs to the note in view.
  */
 export const openQuickAdd = (): void => {
-  const { pathname, query } = getRouter().state.location
-  if (pathname === "/tasks") {
-    const shown = queryValue(query, "s")
-    const section = taskSections.find(each => each === shown) ?? "today"
+  const section = shownSection()
+  if (section) {
     const defaults = sectionDefaults(section, todayString())
     quickAddStore.setState({ open: true, context: [], defaults })
     return

@@ -20,14 +20,19 @@ interface ClockTime {
   readonly isOpen?: boolean
 }
 
-/** The last hour that each word for an afternoon or evening can mean. */
-const afternoonUntil: Readonly<Record<string, number>> = {
-  下午: 12,
-  傍晚: 12,
-  晚上: 12,
-  晚: 12,
-  中午: 5,
+/** The hours to which each word for an afternoon or evening adds twelve. "深夜1点" stays as it is. */
+const afternoonHours: Readonly<Record<string, readonly [from: number, until: number]>> = {
+  下午: [0, 12],
+  午后: [0, 12],
+  傍晚: [0, 12],
+  晚上: [0, 12],
+  晚间: [0, 12],
+  晚: [0, 12],
+  深夜: [6, 12],
+  中午: [0, 5],
 }
+
+const periodWord = "(?:(上午|早上|早晨|凌晨|中午|下午|午后|傍晚|晚上|晚间|深夜|早|晚)\\s*)?"
 
 const quarters: Readonly<Record<string, number>> = { 半: 30, 一刻: 15, 三刻: 45 }
 
@@ -44,8 +49,10 @@ const isHour = (match: RegExpExecArray): boolean => {
   return isRange || (!period && /(?:[天日号]|周[一二三四五六])\s*$/.test(before))
 }
 
-const inPeriod = (hour: number, period: string | undefined): number =>
-  period !== undefined && hour < (afternoonUntil[period] ?? 0) ? hour + 12 : hour
+const inPeriod = (hour: number, period = ""): number => {
+  const [from, until] = afternoonHours[period] ?? [0, 0]
+  return hour >= from && hour < until ? hour + 12 : hour
+}
 
 type TimePattern = readonly [pattern: RegExp, read: (match: RegExpExecArray) => ClockTime | null]
 
@@ -74,14 +81,17 @@ const timePatterns: readonly TimePattern[] = [
   ],
   [/(\d{1,2}):(\d{2})/y, ([, hour, minute]) => ({ hour: Number(hour), minute: Number(minute) })],
   [
-    /(?:(上午|早上|早晨|凌晨|中午|下午|傍晚|晚上|早|晚)\s*)?(\d{1,2}|[一二两三四五六七八九十]{1,3})(?:点(钟|整)?|:(?=\d{2}))(?:(半|[一三]刻)|((?:\d{1,2}|[一二三四五六七八九十]{1,3})(?=分)|(?:\d{2}|[一二三四五六七八九十]{2,3})(?![\d个人位号]))分?)?/y,
+    new RegExp(
+      String.raw`${periodWord}(\d{1,2}|[一二两三四五六七八九十]{1,3})(?:点(钟|整)?|:(?=\d{2}))(?:(半|[一三]刻)|((?:\d{1,2}|[一二三四五六七八九十]{1,3})(?=分)|(?:\d{2}|[一二三四五六七八九十]{2,3})(?![\d个人位号]))分?)?`,
+      "y",
+    ),
     match => {
       const [, period, written, , quarter, minutes] = match
       const hour = readNumeral(written!)
       const minute = quarter ? quarters[quarter]! : minutes ? readNumeral(minutes) : 0
       if (hour === null || minute === null || !isHour(match)) return null
       // Midnight after an evening belongs to the next day.
-      if (hour === 12 && period?.startsWith("晚")) return null
+      if (hour === 12 && /^[晚深]/.test(period ?? "")) return null
       return { hour: inPeriod(hour, period), minute, isOpen: !period }
     },
   ],
@@ -121,7 +131,7 @@ export const hourOfPart = (phrase: string): string | undefined =>
   hoursOfParts.find(([words]) => words.test(phrase))?.[1]
 
 /** Whether the half of the day is open: "tonight at 8:30" is 20:30, but "8:30am" stays. */
-export const isHalfOpen = (time: string): boolean => !/[ap]m|[早晚晨午]/i.test(time)
+export const isHalfOpen = (time: string): boolean => !/[ap]m|[早晚晨午夜]/i.test(time)
 
 export const toAfternoon = ({ time, endTime }: TimeSpan): TimeSpan => {
   const later = (clock: string) =>
@@ -134,8 +144,7 @@ export const toAfternoon = ({ time, endTime }: TimeSpan): TimeSpan => {
 }
 
 /** The first hour of "9-9:30" and "下午3-5点". What follows shows that it is a time. */
-const bareStart =
-  /(?:(上午|早上|早晨|凌晨|中午|下午|傍晚|晚上|早|晚)\s*)?(\d{1,2})(?=[-–~到至]|\s(?:to|until)\s)/iy
+const bareStart = new RegExp(String.raw`${periodWord}(\d{1,2})(?=[-–~到至]|\s(?:to|until)\s)`, "iy")
 
 const readBareStart = (text: string, at: number): Phrase<ClockTime> | null => {
   const match = matchAt(bareStart, text, at)

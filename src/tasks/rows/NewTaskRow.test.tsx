@@ -6,6 +6,7 @@ import { createTitled } from "#data/objects/byTitle.ts"
 import { NewTaskRow } from "./NewTaskRow.tsx"
 
 vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
+vi.mock("../actions/tellSection.ts", () => ({ tellSection: vi.fn(), shownSection: () => null }))
 vi.mock("#data/objects/byTitle.ts", () => ({ createTitled: vi.fn() }))
 
 const fields = () => [...document.querySelectorAll("input")]

@@ -5,7 +5,7 @@ import { flushSync } from "react-dom"
 import { handleObjectLinkClick } from "#core/navigation/links/linkClicks.tsx"
 import { createTitled } from "#data/objects/byTitle.ts"
 import { toIssue } from "#model/errors/appError.ts"
-import { issueText, toastFailure } from "#model/errors/issueText.ts"
+import { issueText } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskQuadrantProperty } from "#model/objects/builtinProperties.ts"
@@ -17,7 +17,7 @@ import { useFieldEnd } from "#shared/controls/keptFields.ts"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
-import { doAgain } from "../actions/taskWrites.ts"
+import { doAgainNow, tellSection } from "../actions/tellSection.ts"
 
 /** A title from which no task could be made. */
 interface ReturnedTitle {
@@ -44,7 +44,7 @@ const tellTaken = (taken: ObjectRecord | null, properties: ObjectProperties): vo
     tellConflict(taken)
     return
   }
-  const run = () => void doAgain(taken, properties).catch(toastFailure)
+  const run = () => void doAgainNow(taken, properties)
   showToast(titleRefusal(taken), { action: { label: translate("tasks.doAgain"), run } })
 }
 
@@ -95,7 +95,8 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
     edit("")
     if (!title) return
     try {
-      const { conflict: taken } = await createTitled(title, classIds.task, properties)
+      const { made, conflict: taken } = await createTitled(title, classIds.task, properties)
+      if (made) tellSection(made)
       if (taken === undefined) return
       if (isGone.current) tellTaken(taken, properties)
       else giveBack(title, taken)
@@ -120,10 +121,17 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
     },
   })
 
+  const redo = (done: ObjectRecord) => {
+    edit("")
+    void doAgainNow(done, properties)
+  }
+  const doneTask = conflict && isDoneTask(conflict) ? conflict : null
+
   const pressKey = (event: KeyboardEvent<HTMLInputElement>) => {
     if (isComposingKey(event.nativeEvent)) return
     if (event.key === "Escape") edit("")
-    if (event.key === "Enter" && typed.current.trim() && !returned) void create()
+    if (event.key === "Enter" && doneTask) redo(doneTask)
+    else if (event.key === "Enter" && typed.current.trim() && !returned) void create()
     else if (event.key === "Enter" || event.key === "Escape") {
       event.currentTarget.blur()
       if (event.key === "Enter") tellHand({ type: "nothingMore" })
@@ -167,16 +175,9 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
         {conflict !== undefined && (
           <span role="alert" className="block pb-1 text-compact text-warning">
             {titleRefusal(conflict)}{" "}
-            {conflict && isDoneTask(conflict) && (
+            {doneTask && (
               <>
-                <WayOut
-                  onClick={() => {
-                    edit("")
-                    doAgain(conflict, properties).catch(toastFailure)
-                  }}
-                >
-                  {translate("tasks.doAgain")}
-                </WayOut>{" "}
+                <WayOut onClick={() => redo(doneTask)}>{translate("tasks.doAgain")}</WayOut>{" "}
               </>
             )}
             {conflict && (

@@ -110,6 +110,11 @@ export const tasksTexts = {
     "「{{title}}」已經完成了",
     "“{{title}}” is done already.",
   ],
+  "tasks.isInSection": [
+    "“{{title}}”在“{{section}}”里",
+    "「{{title}}」在「{{section}}」裡",
+    "“{{title}}” is under “{{section}}”.",
+  ],
   "tasks.doAgain": ["再做一次", "再做一次", "Do it again"],
   "tasks.badName": [
     "这个名字不能用作任务标题",
@@ -256,7 +261,7 @@ export const tasksTexts = {
   "tasks.quickAdd": ["快速添加任务", "快速新增任務", "Quick add task"],
   "tasks.quickAddPlaceholder": [
     "例如：明天下午3点开会 !1",
-    "例如：明天下午3点開會 !1",
+    "例如：明天下午3點開會 !1",
     "E.g. tomorrow 3pm call Anna !1",
   ],
   "tasks.quickAddHint": [
