@@ -24,7 +24,7 @@ import {
 import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { databaseOf } from "#model/views/viewDefinitions.ts"
-import { propertyValueText } from "#objects/properties/propertyText.ts"
+import { propertyValueText } from "#shared/objectDisplay/propertyText.ts"
 import type { TextWriting } from "./writtenNote.ts"
 
 export const viewCellText = (

@@ -12,6 +12,7 @@ import {
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { useHasFinePointer } from "#shared/lib/usePlatform.ts"
 import { FieldIcon, fieldLabel } from "../views/viewLabels.tsx"
 
 type FilterField = ViewFilter["field"]
@@ -25,13 +26,16 @@ interface FieldPickerProps {
   readonly trigger: ReactNode
 }
 
-/** A list with more entries than this gets a field to search in. */
-export const readableCount = 8
+/**
+ * Whether a list gets a field to search in. With a keyboard it always does, so that typed letters lead to
+ * an entry. On touch screens the keyboard would cover a short list.
+ */
+export const useListSearch = (count: number): boolean => useHasFinePointer() || count > 8
 
 export const FieldPicker = ({ fields, properties, used, onPick, trigger }: FieldPickerProps) => {
   const [isOpen, setOpen] = useState(false)
   const label = translate("notesDb.filterBy")
-  const hasSearch = fields.length > readableCount
+  const hasSearch = useListSearch(fields.length)
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger asChild>{trigger}</PopoverTrigger>

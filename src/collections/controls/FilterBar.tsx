@@ -6,6 +6,7 @@ import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { defaultNewFilter } from "../views/fieldChoices.ts"
+import { isFilterGone } from "../views/scopeFields.ts"
 import { fieldLabel, sortDirectionLabel } from "../views/viewLabels.tsx"
 import { FieldPicker } from "./FieldPicker.tsx"
 import { chipClass, FilterChip } from "./FilterChip.tsx"
@@ -38,7 +39,8 @@ export const FilterBar = ({
   inNote = false,
 }: FilterBarProps) => {
   const [sort] = sorts
-  if (!sort && !filters.length) return null
+  const hasFilters = !filters.every(isFilterGone)
+  if (!sort && !hasFilters) return null
   const Arrow = sort?.desc ? ArrowDown : ArrowUp
   const rest = sorts.length - 1
   return (
@@ -70,19 +72,21 @@ export const FilterBar = ({
           </PopoverContent>
         </Popover>
       )}
-      {sort && filters.length > 0 && <span aria-hidden className="h-4 w-px bg-border" />}
-      {filters.map((rule, index) => (
-        <FilterChip
-          key={`${index}:${rule.field}`}
-          rule={rule}
-          properties={properties}
-          defaultOpen={index === opening}
-          onOpened={onOpened}
-          onChange={next => onFilters(filters.with(index, next))}
-          onRemove={() => onFilters(filters.toSpliced(index, 1))}
-          inNote={inNote}
-        />
-      ))}
+      {sort && hasFilters && <span aria-hidden className="h-4 w-px bg-border" />}
+      {filters.map((rule, index) =>
+        isFilterGone(rule) ? null : (
+          <FilterChip
+            key={`${index}:${rule.field}`}
+            rule={rule}
+            properties={properties}
+            defaultOpen={index === opening}
+            onOpened={onOpened}
+            onChange={next => onFilters(filters.with(index, next))}
+            onRemove={() => onFilters(filters.toSpliced(index, 1))}
+            inNote={inNote}
+          />
+        ),
+      )}
       <FieldPicker
         fields={fields}
         properties={properties}
@@ -98,7 +102,7 @@ export const FilterBar = ({
           </button>
         }
       />
-      {filters.length > 0 && (
+      {hasFilters && (
         <button
           type="button"
           className={`${chipClass} text-muted-foreground hover:bg-accent`}

@@ -24,7 +24,7 @@ import { isDateFilter, propertyOfField } from "../views/scopeFields.ts"
 import { collatorOf } from "../views/sortObjects.ts"
 import type { FixedValueFilter } from "../views/viewFields.ts"
 import { dateFilterLabel, fieldLabel } from "../views/viewLabels.tsx"
-import { readableCount } from "./FieldPicker.tsx"
+import { useListSearch } from "./FieldPicker.tsx"
 
 interface FilterValueOption {
   readonly value: string
@@ -173,7 +173,7 @@ export const ValueFinder = ({ options, chosen, onToggle }: ValueFinderProps) => 
   const isChosen = ({ value }: FilterValueOption) => chosen.includes(value)
   const shown = [...found.filter(isChosen), ...found.filter(option => !isChosen(option))]
   const label = translate("notesDb.findValue")
-  const hasSearch = options.length > readableCount
+  const hasSearch = useListSearch(options.length)
   return (
     <CommandList
       label={label}

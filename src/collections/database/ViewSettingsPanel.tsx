@@ -19,6 +19,7 @@ import { Switch } from "#shared/controls/Switch.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { reorderIds } from "#shared/lib/reorderIds.ts"
 import type { CollectionScope } from "../views/scopeFields.ts"
+import { isFixedColumn } from "../views/viewColumns.ts"
 import { defaultGroupOf, groupLabel } from "../views/viewGroups.ts"
 import { FieldIcon, fieldLabel, LayoutIcon, layoutLabel, layouts } from "../views/viewLabels.tsx"
 
@@ -49,6 +50,8 @@ export const ViewSettingsPanel = ({
 }: ViewSettingsPanelProps) => {
   const { groupsAreColumns, hasCards } = viewLayouts[view.layout]
   const setColumns = (next: readonly string[]) => onChange({ columns: next })
+  /** Cards show neither the type, which their icon says, nor times. */
+  const isOffered = (column: string) => !hasCards || column === "tags" || !isFixedColumn(column)
   const drag = useDragReorder<HTMLUListElement>((dragged, target, after) =>
     setColumns(reorderIds(columns, column => column, dragged, target, after)),
   )
@@ -138,10 +141,10 @@ export const ViewSettingsPanel = ({
           <span className="flex-1">{translate("notesDb.titleField")}</span>
           <Switch checked disabled aria-label={translate("notesDb.titleField")} />
         </div>
-        <ul ref={drag.list}>{columns.map(column => columnRow(column, true))}</ul>
+        <ul ref={drag.list}>{columns.filter(isOffered).map(column => columnRow(column, true))}</ul>
         <ul>
           {available
-            .filter(column => !columns.includes(column))
+            .filter(column => !columns.includes(column) && isOffered(column))
             .map(column => columnRow(column, false))}
         </ul>
       </section>

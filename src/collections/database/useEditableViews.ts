@@ -1,5 +1,6 @@
 /** The views of a list, and what the user can do with them: those of a database, or those of the scope. */
 import type { RefObject } from "react"
+import { storedViews } from "#data/prefs/storedViews.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
@@ -16,7 +17,6 @@ import {
   removeView,
   scopeViews,
   setScopeViews,
-  storedViews,
   updateView,
   viewsScopeKey,
 } from "../views/viewLists.ts"

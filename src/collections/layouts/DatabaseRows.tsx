@@ -11,6 +11,7 @@ import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared
 import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
+import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { rangePick, triState } from "../lists/rowSelection.ts"
 import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
 import { columnWidth } from "../views/viewColumns.ts"
@@ -163,7 +164,8 @@ const rowHeights = { group: 36, object: 40, add: 40, cards: 0 } as const
 
 /** The space for checkboxes and buttons of rows that can be selected. */
 const pickWidths = { box: 28, actions: 36 }
-const titleWidth = 240
+/** The least width of the names. On a phone they leave room for the column beside them. */
+const titleWidths = { phone: 160, wide: 240 }
 
 /**
  * The state of each row's checkbox. A record stays the same value until it changes, so that
@@ -222,6 +224,7 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
     [groups, collapsed, canCreate],
   )
   const rowPick = useRowPicks(rows, pick)
+  const isPhone = useIsPhoneWidth()
   const { ref, items, before, after } = useVirtualWindow({
     count: rows.length,
     sizeOf: index => rowHeights[rows[index]!.kind],
@@ -276,7 +279,7 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
 
   const widthOf = (column: string) => columnWidth(column, widths, properties)
   const minWidth =
-    titleWidth +
+    titleWidths[isPhone ? "phone" : "wide"] +
     columns.reduce((sum, column) => sum + widthOf(column), 0) +
     (pick ? pickWidths.box + pickWidths.actions : 0)
   const span = columns.length + (pick ? 3 : 1)

@@ -13,7 +13,7 @@ import { plainKey } from "#model/titles/titleKeys.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { previewCountOf, type ViewLayout, viewLayouts } from "#model/views/viewLayouts.ts"
 import { matchesFilter, type QueryContext } from "./matchesFilter.ts"
-import { type CollectionScope, namesClasses, scopeProperties } from "./scopeFields.ts"
+import { type CollectionScope, isFilterGone, namesClasses, scopeProperties } from "./scopeFields.ts"
 import { compareBySorts } from "./sortObjects.ts"
 import {
   defaultGroupOf,
@@ -99,6 +99,7 @@ export const viewSelector = (
   { today, context }: Pick<QuerySurroundings, "today" | "context">,
 ): Selector => {
   const properties = scopeProperties(scope, filters)
+  const present = filters.filter(filter => !isFilterGone(filter))
   const tags = scope.tag ? (scope.tags ?? [scope.tag]) : null
   return object => {
     if (!isLive(object)) return false
@@ -106,7 +107,7 @@ export const viewSelector = (
       if (object.objectClassId !== scope.classId) return false
     } else if (!isListedInNotes(object, filters)) return false
     if (tags && !tagsOf(object).some(tag => tags.includes(tag))) return false
-    return filters.every(each => matchesFilter(object, each, properties, today, context))
+    return present.every(each => matchesFilter(object, each, properties, today, context))
   }
 }
 

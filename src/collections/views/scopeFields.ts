@@ -1,4 +1,10 @@
-import { customProperties, hasIteration, hasTagsProperty } from "#model/objects/classRegistry.ts"
+import { builtinClasses } from "#model/objects/classDefinitions.ts"
+import {
+  customProperties,
+  hasIteration,
+  hasTagsProperty,
+  installedClasses,
+} from "#model/objects/classRegistry.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import {
   type DatabaseDefinition,
@@ -28,6 +34,16 @@ export const propertyOfField = (
   properties: Properties,
 ): PropertyDefinition | undefined =>
   field.startsWith("p:") ? properties.find(({ id }) => id === field.slice(2)) : undefined
+
+/**
+ * Whether a filter asks for a property that no type has any more. It then lets everything through, and
+ * works again when the property comes back.
+ */
+export const isFilterGone = ({ field }: ViewFilter): boolean => {
+  if (!field.startsWith("p:")) return false
+  const classes = [...builtinClasses.values(), ...installedClasses().values()]
+  return !classes.some(({ properties }) => propertyOfField(field, properties))
+}
 
 export const databaseScope = ({
   classIds: shown,

@@ -13,8 +13,8 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isLabelProperty, kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"
 import type { DatabaseView, PropertyField } from "#model/views/viewDefinitions.ts"
-import { formatDateTime } from "#objects/properties/propertyText.ts"
 import { clamp } from "#shared/lib/clamp.ts"
+import { formatDateTime } from "#shared/objectDisplay/propertyText.ts"
 import {
   type CollectionScope,
   mayHaveIterations,

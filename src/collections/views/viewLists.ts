@@ -1,8 +1,8 @@
 /** The list of views that a place offers, and functions that change it. */
 
-import { sharedSetting } from "#data/prefs/sharedSetting.ts"
+import { storedViews } from "#data/prefs/storedViews.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { type DatabaseView, parseStoredViews, type ViewSort } from "#model/views/viewDefinitions.ts"
+import type { DatabaseView, ViewSort } from "#model/views/viewDefinitions.ts"
 import type { ViewLayout } from "#model/views/viewLayouts.ts"
 import { reorderIds } from "#shared/lib/reorderIds.ts"
 import type { CollectionScope } from "./scopeFields.ts"
@@ -33,14 +33,6 @@ export const scopeViews = (stored: ReadonlyMap<string, Views>, scopeKey: string)
   const views = stored.get(scopeKey)
   return views?.length ? views : defaultScopeViews(scopeKey)
 }
-
-/** The views of the notes page and of tags, by place. Places whose views were never changed have no entry. */
-export const storedViews = sharedSetting<ReadonlyMap<string, Views>>({
-  key: "views",
-  scope: "space",
-  parse: parseStoredViews,
-  serialize: views => JSON.stringify(Object.fromEntries(views)),
-})
 
 export const setScopeViews = (scopeKey: string, views: Views): Promise<void> =>
   storedViews.set(new Map(storedViews.get()).set(scopeKey, views))

@@ -55,8 +55,6 @@ interface PropertyKindInfo {
   /** Users may create properties of the kind; the other kinds are the system's own. */
   readonly custom: boolean
   readonly changeTo: readonly PropertyKind[]
-  /** The value stands on the cards of collections and embedded notes. */
-  readonly card: boolean
   readonly quickSearch: boolean
   /** Whether collection views can sort by the kind. The next members say the same of other uses. */
   readonly sort: boolean
@@ -96,7 +94,6 @@ const kind = (
   value,
   custom: false,
   changeTo: [],
-  card: false,
   quickSearch: false,
   sort: false,
   sortDesc: false,
@@ -128,7 +125,6 @@ const propertyKinds: Readonly<Record<PropertyKind, PropertyKindInfo>> = {
   label: kind("objectTypes.kindSingle", "options", {
     severalLabel: "objectTypes.kindMulti",
     custom: true,
-    card: true,
     sort: true,
     sortDesc: true,
     filter: "values",
@@ -152,7 +148,6 @@ const propertyKinds: Readonly<Record<PropertyKind, PropertyKindInfo>> = {
   url: kind("objectTypes.kindUrl", "text", {
     custom: true,
     changeTo: ["text"],
-    card: true,
     quickSearch: true,
     sort: true,
     order: "letters",
@@ -161,7 +156,6 @@ const propertyKinds: Readonly<Record<PropertyKind, PropertyKindInfo>> = {
   object: kind("objectTypes.kindObject", "objects", {
     severalLabel: "objectTypes.kindObjects",
     custom: true,
-    card: true,
     filter: "values",
   }),
   description: kind("objectHeader.description", "text"),

@@ -3,6 +3,7 @@
  * notes are affected.
  */
 import { type ReactNode, useState } from "react"
+import { countViewsFilteredBy } from "#data/prefs/storedViews.ts"
 import { type ClassEdit, editClass } from "#data/undo/classSteps.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
@@ -71,8 +72,11 @@ export const affectedObjectCount = ({ id }: ClassDefinition, cleanup: PropertyMi
   countAffectedObjects(outlineStore.getState().objects.values(), id, cleanup)
 
 /** English has a space between sentences, Chinese doesn't. */
+const joinSentences = (sentences: readonly (string | false)[]): string =>
+  sentences.filter(Boolean).join(currentLanguage() === "en" ? " " : "")
+
 export const withNoBackupNote = (text: string): string =>
-  [text, translate("objectTypes.noBackupNote")].join(currentLanguage() === "en" ? " " : "")
+  joinSentences([text, translate("objectTypes.noBackupNote")])
 
 export const affectedText = (count: number): string =>
   count > 0
@@ -86,9 +90,11 @@ export const confirmDeleteProperty = (
   then?: () => void,
 ): void => {
   const cleanup = { type: "removeProperty", propertyId: property.id } as const
+  const views = countViewsFilteredBy(property.id)
+  const filtersText = views > 0 && translate("objectTypes.filtersGo", { count: views })
   ask({
     title: translate("objectTypes.confirmDeleteProperty", { name: propertyLabel(property) }),
-    body: affectedText(affectedObjectCount(definition, cleanup)),
+    body: joinSentences([filtersText, affectedText(affectedObjectCount(definition, cleanup))]),
     action: translate("objectTypes.delete"),
     classId: definition.id,
     edit: now => deleteClassProperty(now, property.id),

@@ -53,11 +53,11 @@ import { selectedOptions } from "#model/objects/propertyValues.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { LinkedObjects } from "#shared/objectDisplay/LinkedObjects.tsx"
+import { propertyValueText, readNumber } from "#shared/objectDisplay/propertyText.ts"
 import { AliasesEditor } from "../links/AliasesEditor.tsx"
 import { ObjectLinksValue } from "../links/ObjectLinks.tsx"
 import { TagsRow } from "../links/Tags.tsx"
 import { LabelValue } from "./LabelValue.tsx"
-import { propertyValueText, readNumber } from "./propertyText.ts"
 import {
   CheckboxValue,
   DateValue,

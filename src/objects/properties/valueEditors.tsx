@@ -26,9 +26,9 @@ import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popove
 import { classNames } from "#shared/lib/classNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
+import { formatDateTime, readNumber, shortenUrl } from "#shared/objectDisplay/propertyText.ts"
 import { refusalReason } from "../fields/refusalReason.ts"
 import { AddValueButton, valueClass } from "./PropertyGrid.tsx"
-import { formatDateTime, readNumber, shortenUrl } from "./propertyText.ts"
 
 /** Saves the value; undefined removes it. True when it was written. */
 export const writePropertyValue = (

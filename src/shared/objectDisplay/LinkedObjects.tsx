@@ -4,20 +4,21 @@ import type { ReactNode } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { itemSeparator } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { propertyLabel } from "#model/objects/classLabels.ts"
 import { classProperties, customProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import {
   isLabelProperty,
   isObjectProperty,
-  kindInfo,
   type PropertyDefinition,
 } from "#model/objects/propertyKinds.ts"
 import { linkedObjectStates } from "#model/objects/propertyLinks.ts"
 import { linkedIdsOf, selectedOptions, tagsOf } from "#model/objects/propertyValues.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
-import { textOf } from "#shared/lib/textOf.ts"
 import { LabelChip } from "./LabelChip.tsx"
+import { propertyValueText } from "./propertyText.ts"
 
 interface MissingObjectChipProps {
   /** The last known title. */
@@ -102,6 +103,7 @@ interface CardChipsProps {
 
 export const CardChips = ({ object, columns, skip, titleOf, liveTag }: CardChipsProps) => {
   const { properties, objectClassId } = object
+  const language = useLanguage()
   const isShown = ({ id }: PropertyDefinition) => id !== skip && columns.includes(`p:${id}`)
   const propertyById = new Map(classProperties(objectClassId).map(each => [`p:${each.id}`, each]))
   const labels = columns.flatMap(column => {
@@ -113,10 +115,14 @@ export const CardChips = ({ object, columns, skip, titleOf, liveTag }: CardChips
   const texts = customProperties(objectClassId)
     .filter(isShown)
     .flatMap((property): { property: PropertyDefinition; text: ReactNode }[] => {
-      if (!kindInfo(property.kind).card || isLabelProperty(property)) return []
+      if (isLabelProperty(property)) return []
       if (!isObjectProperty(property)) {
-        const text = textOf(properties[property.id])
-        return text ? [{ property, text }] : []
+        const text = propertyValueText(object, property, language)
+        // Without its name, nobody knows what a number or a tick means.
+        const isNamed = property.kind === "number" || property.kind === "checkbox"
+        return text
+          ? [{ property, text: isNamed ? `${propertyLabel(property)} ${text}` : text }]
+          : []
       }
       return linkedIdsOf(properties, property).length > 0
         ? [{ property, text: <LinkedObjects plain object={object} property={property} /> }]

@@ -37,6 +37,14 @@ export const objectTypesTexts = {
     "{{count}} 篇筆記會失去這項內容。",
     { one: "{{count}} note loses its value.", other: "{{formattedCount}} notes lose their value." },
   ],
+  "objectTypes.filtersGo": [
+    "{{count}} 个视图会去掉按它的筛选。",
+    "{{count}} 個檢視會去掉依它的篩選。",
+    {
+      one: "{{count}} view loses its filter by it.",
+      other: "{{formattedCount}} views lose their filters by it.",
+    },
+  ],
   "objectTypes.noBackupNote": [
     "之后只能通过撤销恢复。",
     "之後只能用「復原」恢復。",
