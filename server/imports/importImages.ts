@@ -1,5 +1,4 @@
 /** Stores the pictures and drawings of a package, and finds a picture by the path in a note. */
-import { posix } from "node:path"
 import { imageSize } from "image-size"
 import type { ImportedImage } from "#exchange/foreignNotes/noteBlocks.ts"
 import type { Drawing } from "#exchange/foreignNotes/noteText.ts"
@@ -46,18 +45,40 @@ export const storeImage = async (
 
 export const isImageTooLarge = ({ size }: PackageFile): boolean => size > maxImageBytes
 
-/** Finds a picture by its path from the note, by its path in the package, or by its file name alone. */
-export const imageFinder = <T>(images: ReadonlyMap<string, T>) => {
-  const byName = new Map<string, T>()
+/** How many folders at the end of a path are compared. */
+const mostFolders = 5
+
+/** The ends of a path, the longest first: "a/b/c.png", "b/c.png" and "c.png". */
+const endsOf = (path: string): string[] => {
+  const steps = path.split("/").slice(-mostFolders - 1)
+  return steps.map((_, at) => steps.slice(at).join("/"))
+}
+
+/** Finds a picture. With `isName`, its name is enough, and otherwise its folders have to fit, too. */
+export type FindImage<T> = (target: string, from: string, isName?: boolean) => T | null
+
+/** With `byName`, a name alone means a picture in any folder. Otherwise that would be another one. */
+export const imageFinder = <T>(images: ReadonlyMap<string, T>, byName: boolean): FindImage<T> => {
+  const byEnd = new Map<string, T>()
   for (const [path, image] of images) {
-    const name = posix.basename(path).toLowerCase()
-    if (!byName.has(name)) byName.set(name, image)
+    for (const end of endsOf(path.toLowerCase())) if (!byEnd.has(end)) byEnd.set(end, image)
   }
-  return (target: string, from: string): T | null =>
-    images.get(pathFrom(from, target)) ??
-    images.get(pathFrom("", target.replace(/^\/+/, ""))) ??
-    byName.get(posix.basename(pathFrom("", target)).toLowerCase()) ??
-    null
+  return (target, from, isName = false) => {
+    const path = pathFrom("", target.replace(/^\/+/, ""))
+    const [longest = "", ...shorter] = endsOf(path.replace(/^(?:\.\.\/)+/, ""))
+    const isBare = shorter.length === 0
+    return (
+      images.get(pathFrom(from, target)) ??
+      images.get(path) ??
+      (isBare && !byName && !isName ? undefined : byEnd.get(longest.toLowerCase())) ??
+      // The package can begin at a folder further below.
+      shorter
+        .slice(0, -1)
+        .map(end => images.get(end))
+        .find(image => image !== undefined) ??
+      null
+    )
+  }
 }
 
 /** Stores a drawing and returns its block. Null if the file has no drawing. */

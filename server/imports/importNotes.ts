@@ -1,14 +1,22 @@
 /** Imports the notes of another application, after telling the user what the import will bring. */
 import { blockIdFor } from "#exchange/deterministicIds.ts"
 import { countBlocks, type ImportedImage } from "#exchange/foreignNotes/noteBlocks.ts"
+import { noonOf } from "#exchange/foreignNotes/noteTimes.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
+import { isDayString } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { titlePathSteps } from "#model/titles/titlePaths.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { createRowDraft } from "../upload/rowDraft.ts"
 import { type AssetWriter, createAssetWriter } from "./assetWriter.ts"
 import { type ImportedLine, importedLines, recogniseLines } from "./importedLines.ts"
-import { imageFinder, isImageTooLarge, storeDrawing, storeImage } from "./importImages.ts"
+import {
+  type FindImage,
+  imageFinder,
+  isImageTooLarge,
+  storeDrawing,
+  storeImage,
+} from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
 import { importedId } from "./importNames.ts"
 import { collectRenamed, progressTeller } from "./importReport.ts"
@@ -61,7 +69,7 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
   const images = new Map(
     content.images.map(file => [file.path, { assetId: "0".repeat(64), mime: "", bytes: 0 }]),
   )
-  const findImage = imageFinder<ImportedImage>(images)
+  const findImage = imageFinder<ImportedImage>(images, content.linksByName)
   const shown = new Set<ImportedImage>()
   const shownByDeleted = new Set<ImportedImage>()
   const problems: ImportProblem[] = [...content.problems]
@@ -70,8 +78,8 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
   const counts = { notes: 0, deletedNotes: 0, blocks: 0, remoteImages: 0, imagesFailed: 0 }
   for (const note of plan.notes) {
     const found = note.isDeleted ? shownByDeleted : shown
-    const findShown: typeof findImage = (target, from) => {
-      const image = findImage(target, from)
+    const findShown: typeof findImage = (target, from, isName) => {
+      const image = findImage(target, from, isName)
       if (image) found.add(image)
       return image
     }
@@ -83,7 +91,7 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
       onMissing: (code, path) =>
         missing.set(path, { code, detail: { name: `${note.file.path} → ${path}`, path } }),
     })
-    for (const target of drawing?.pictures.values() ?? []) findShown(target, note.file.path)
+    for (const target of drawing?.pictures.values() ?? []) findShown(target, note.file.path, true)
     if (note.isDeleted) {
       counts.deletedNotes++
       continue
@@ -120,23 +128,23 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
   }
 }
 
-type FindImage = (target: string, from: string) => ImportedImage | null
-
 /** Stores the images of a package as soon as a note shows them. */
-const createImageStoring = (images: SourceContent["images"], assets: AssetWriter) => {
-  const findFile = imageFinder(new Map(images.map(file => [file.path, file])))
+const createImageStoring = ({ images, linksByName }: SourceContent, assets: AssetWriter) => {
+  const findFile = imageFinder(new Map(images.map(file => [file.path, file])), linksByName)
   const stored = new Map<PackageFile, ImportedImage | null>()
-  const findStored = (target: string, from: string): ImportedImage | null => {
-    const file = findFile(target, from)
+  const findStored: FindImage<ImportedImage> = (target, from, isName) => {
+    const file = findFile(target, from, isName)
     return (file && stored.get(file)) ?? null
   }
   /** Reads a text again if it shows images that weren't stored yet. */
-  const read = async <Content>(readContent: (find: FindImage) => Content): Promise<Content> => {
+  const read = async <Content>(
+    readContent: (find: FindImage<ImportedImage>) => Content,
+  ): Promise<Content> => {
     const wanted = new Set<PackageFile>()
-    const content = readContent((target, from) => {
-      const file = findFile(target, from)
+    const content = readContent((target, from, isName) => {
+      const file = findFile(target, from, isName)
       if (file && !stored.has(file)) wanted.add(file)
-      return findStored(target, from)
+      return findStored(target, from, isName)
     })
     for (const file of wanted) {
       stored.set(file, isImageTooLarge(file) ? null : await storeImage(assets, file))
@@ -190,7 +198,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
   const { store, spaceId, job } = task
   const tell = progressTeller(ask)
   const assets = await createAssetWriter(task, ask)
-  const images = createImageStoring(content.images, assets)
+  const images = createImageStoring(content, assets)
   const assetsTotal = Number(job.report.assets) || 0
   const start = { assetsDone: 0, assetsTotal, notesDone: 0, notesTotal: content.notes.length }
   await tell({ stage: "notes", ...start }, true)
@@ -200,7 +208,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     const { file } = note
     const { body, drawing } = await file.read()
     const { blocks, layout } = await images.read(findImage => {
-      for (const target of drawing?.pictures.values() ?? []) findImage(target, file.path)
+      for (const target of drawing?.pictures.values() ?? []) findImage(target, file.path, true)
       return blocksOf(note, body, names, findImage, {
         bullets: content.bullets,
         blockId: blockId => importedId(spaceId, "block", blockId),
@@ -208,7 +216,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     })
     const drawn =
       drawing &&
-      (await storeDrawing(assets, drawing, target => images.findStored(target, file.path)))
+      (await storeDrawing(assets, drawing, target => images.findStored(target, file.path, true)))
     const specs = drawn ? [drawn, ...blocks] : blocks
     return { layout, lines: importedLines(note.objectId, specs, names.titleOf, lineIds) }
   }
@@ -239,7 +247,8 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     await assets.flush()
     const named: NewNote[] = []
     for (const object of names.takeNew()) {
-      const note = { ...object, changedAt: now }
+      const { date } = object.properties
+      const note = { ...object, changedAt: isDayString(date) ? noonOf(date) : now }
       if (store.readRow("objects", object.id)) deleted.set(object.id, note)
       else named.push(note)
     }
@@ -281,9 +290,12 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
         ...(aliases.length > 0 && { aliases }),
         ...(layout && { layout }),
       }
-      const changedAt = file.changedAt > 0 ? new Date(file.changedAt).toISOString() : now
+      const { createdAt } = note
+      const fileTime = file.changedAt > 0 ? new Date(file.changedAt).toISOString() : now
+      const written = note.changedAt ?? fileTime
+      const changedAt = createdAt && createdAt > written ? createdAt : written
       const object = { id, title, classId, properties }
-      notes.push({ ...object, earlierTitle: pathTitle, changedAt, comesBack: isDeleted })
+      notes.push({ ...object, earlierTitle: pathTitle, createdAt, changedAt, comesBack: isDeleted })
     } else if (isDeleted) {
       const properties = { date: day }
       notes.push({

@@ -161,6 +161,23 @@ const notes: readonly Station[] = [
     elsewhere: ["<fence yaml>owner: Ada", "## Part", "Text"],
   },
   {
+    path: "Haus/Kosten.md",
+    title: "Kosten",
+    written: "# Kosten\n\n## Im Winter\n\nHeizung",
+    here: ["h2 Im Winter", "text Heizung"],
+    elsewhere: ["## Im Winter", "Heizung"],
+  },
+  {
+    path: "Orte/Geld.md",
+    title: "Geld",
+    written:
+      "[[Kosten#Im Winter]], [Kohle](../Haus/Kosten.md#im-winter), ![weg](anderswo/boat.png) <!-- Ada fragen -->",
+    here: ["text ((Im Winter)), <Kohle: #Im Winter>, ![weg](anderswo/boat.png)"],
+    elsewhere: [
+      "[[Haus/Kosten#Im Winter|Im Winter]], [Kohle](../Haus/Kosten.md#im-winter), ![weg](anderswo/boat.png)",
+    ],
+  },
+  {
     path: "Orte/Trieste.md",
     title: "Trieste",
     written: "1. Hafen\n  - Mole\n2. Dom\n\n- [ ] Kaffee\n - schwarz",
@@ -193,6 +210,8 @@ const notes: readonly Station[] = [
 
 const bodyOf = (noteId: string): string[] => {
   const store = server.store!
+  const textOfBlock = (id: string) =>
+    JSON.parse(String(store.readRow("blocks", id)!.content))[0].text as string
   const rows = store.db
     .prepare<[string], Record<string, string | null>>(
       "SELECT * FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY sort_key",
@@ -203,13 +222,18 @@ const bodyOf = (noteId: string): string[] => {
       .filter(row => row.parent_id === parent)
       .flatMap(row => {
         const nodes = JSON.parse(row.content!) as {
+          readonly type: string
           readonly text?: string
           readonly attrs?: { readonly id: string; readonly label?: string }
           readonly marks?: readonly { readonly attrs?: { readonly href?: string } }[]
         }[]
-        const text = nodes.map(({ text, attrs, marks }) => {
+        const text = nodes.map(({ type, text, attrs, marks }) => {
+          if (type === "blockRef") return `((${textOfBlock(attrs!.id)}))`
           const target = attrs && String(store.readRow("objects", attrs.id)?.title)
-          const href = marks?.[0]?.attrs?.href
+          const href = marks?.[0]?.attrs?.href?.replace(
+            /^morvi-os:.*\/(.*)/,
+            (_, id: string) => `#${textOfBlock(id)}`,
+          )
           if (target) return `<${attrs.label ? `${attrs.label}: ` : ""}${target}>`
           return href ? `<${text}: ${href}>` : (text ?? "⏎")
         })

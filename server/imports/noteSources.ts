@@ -53,6 +53,8 @@ export interface SourceContent {
   readonly bullets: boolean
   /** Whether the folders say where a note belongs. */
   readonly hasFolders: boolean
+  /** Whether pictures can be named without their folder. */
+  readonly linksByName: boolean
   /** Reads the names of daily notes. */
   readonly readDay: ReadDay
 }
@@ -176,7 +178,9 @@ const folderContent = async (
   const read = (path: string, text: string) =>
     readNote(path, text, !journal || journal.has(path) ? readDay : () => null)
   const markup = (await showsBreaks(files)) ? "markdownWithBreaks" : "markdown"
-  return { ...markdownFiles([...files.values()], read, times, markup), ...rules, bullets, readDay }
+  const linksByName = files.has(dailySettings) || files.has(appSettings)
+  const content = markdownFiles([...files.values()], read, times, markup)
+  return { ...content, ...rules, bullets, linksByName, readDay }
 }
 
 const entities: Readonly<Record<string, string>> = {
@@ -311,7 +315,13 @@ const memoContent = async ({ files }: ImportPackage): Promise<SourceContent> => 
   }
   if (notes.length === 0) throw new PackageRefused("not_flomo_export")
   const images = [...files.values()].filter(({ path }) => isPicturePath(path))
-  const rules = { tag: null, bullets: false, hasFolders: false, readDay: readUsualDay }
+  const rules = {
+    tag: null,
+    bullets: false,
+    hasFolders: false,
+    linksByName: true,
+    readDay: readUsualDay,
+  }
   return { notes, images, problems: [], ...rules }
 }
 

@@ -11,6 +11,7 @@ import {
 import { fieldsAsCode, fieldsAsText } from "#exchange/foreignNotes/noteFields.ts"
 import { lineText } from "#exchange/foreignNotes/noteHtml.ts"
 import { type NoteText, usualName, withoutExtension } from "#exchange/foreignNotes/noteText.ts"
+import { type NoteTimes, noteTimes } from "#exchange/foreignNotes/noteTimes.ts"
 import { isPicturePath } from "#exchange/importSources.ts"
 import {
   exportFolder,
@@ -31,10 +32,11 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { joinTitlePath, splitTitleParent, splitTitleSegments } from "#model/titles/titlePaths.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
+import { importClient, textWriterOf } from "../history/historyPoints.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { isObjectLive } from "../upload/uploadSession.ts"
 import { isLaterVersion } from "./importedLines.ts"
-import type { imageFinder } from "./importImages.ts"
+import type { FindImage } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
 import { createImportNames, headingAnchor, type ImportNames, importedId } from "./importNames.ts"
 import { dayOfFile } from "./journalFiles.ts"
@@ -71,7 +73,7 @@ interface NamedNote extends FiledNote {
   readonly oldId: string
 }
 
-export interface PlannedNote extends NamedNote, NoteProperties {
+export interface PlannedNote extends NamedNote, NoteProperties, NoteTimes {
   /** The object that gets the text. */
   readonly objectId: string
   /** The ids of other files whose text goes there, too. */
@@ -366,7 +368,14 @@ export const planImport = async (
   const { readProperties, newOptions } = propertyReader(store, spaceId, names, (id, classId) => {
     if (!expected.has(id)) expected.set(id, classId)
   })
-  const typed = named.map(note => ({ ...note, ...readProperties(note) }))
+  const typed = named.map(note => {
+    const read = readProperties(note)
+    // An import changes no note whose properties somebody has edited here, so its times stay in the text.
+    const isEdited =
+      isObjectLive(store.readRow("objects", note.id)) &&
+      textWriterOf(store, note.id) !== importClient
+    return { ...note, ...read, ...(isEdited ? {} : noteTimes(read.rest, note.day)) }
+  })
   const isDeleted = deletionReader(store, spaceId)
   const together = groupBy(notes, idOf)
   const besides = (note: NamedNote) =>
@@ -384,8 +393,6 @@ export const planImport = async (
   }))
   return { notes: planned, tooLong, names, droppedAliases, newOptions }
 }
-
-type FindImage = ReturnType<typeof imageFinder<ImportedImage>>
 
 /** Drops the first heading if it repeats the note's title. */
 const withoutTitle = ([first, ...others]: readonly BlockSpec[], { title }: PlannedNote) => {
@@ -409,7 +416,7 @@ export const blocksOf = (
   note: PlannedNote,
   body: string,
   names: ImportNames,
-  findImage: FindImage,
+  findImage: FindImage<ImportedImage>,
   {
     bullets,
     blockId,
@@ -422,8 +429,8 @@ export const blocksOf = (
 ): NoteContent => {
   const { file } = note
   const links: NoteLinks = {
-    image: target => {
-      const image = findImage(target, file.path)
+    image: (target, isName) => {
+      const image = findImage(target, file.path, isName)
       const isFile = isFileName(target) && !isPicturePath(target)
       if (!image) {
         onMissing(isFile ? "file_not_moved" : "image_not_moved", target)

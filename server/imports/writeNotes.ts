@@ -20,6 +20,8 @@ import { mergeLines } from "./mergeLines.ts"
 export interface NewNote extends NamedObject {
   /** The title that an earlier import gave. If the note still has it, it gets the present one. */
   readonly earlierTitle?: string
+  /** ISO text, if the note itself says when it was written. */
+  readonly createdAt?: string
   /** ISO text. */
   readonly changedAt: string
   /** Whether the note comes back if somebody has deleted it here. */
@@ -67,9 +69,10 @@ const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): void =>
     if (textWriterOf(store, here.id) !== importClient) return
     const properties = JSON.stringify({ ...propertiesOf(here), ...note.properties })
     const title = here.title === note.earlierTitle ? note.title : String(here.title)
-    const isSame = sameStored(here.properties, properties) && here.class_id === note.classId
-    if (isSame && title === here.title) return
-    rows.write("objects", { ...here, title, class_id: note.classId, properties })
+    const created_at = note.createdAt ?? here.created_at ?? null
+    const next = { ...here, title, class_id: note.classId, properties, created_at }
+    if (Object.entries(next).every(([name, value]) => sameStored(here[name], value))) return
+    rows.write("objects", next)
     if (title === here.title) return
     // If another note has the title, this one keeps its old one.
     titledBy.set(here.id, { index: outcomes.length, isNew: false })
@@ -84,7 +87,7 @@ const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): void =>
     class_id: note.classId,
     properties: JSON.stringify(note.properties),
     import_job_id: batch.jobId,
-    created_at: note.changedAt,
+    created_at: note.createdAt ?? note.changedAt,
     updated_at: note.changedAt,
   }
   rows.write("objects", inTrash ? { ...inTrash, deleted_at: null } : created)

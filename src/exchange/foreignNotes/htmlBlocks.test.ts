@@ -26,18 +26,8 @@ test.each([
   expect(read(html)).toEqual(blocks)
 })
 
-test("a comment stays readable as pale text, and a mark for a program doesn't", () => {
-  const [comment, ...others] = htmlToBlocks("<!-- ask Eva\nfirst --><!-- toc --><p>Hi</p>", links, {
-    bullets: false,
-  })
-  expect(others).toHaveLength(1)
-  expect(comment!.kind).toBeUndefined()
-  const marks = [{ type: "textColor", attrs: { color: "gray" } }]
-  expect(comment!.content).toEqual([
-    { type: "text", text: "<!-- ask Eva", marks },
-    { type: "hardBreak", marks },
-    { type: "text", text: "first -->", marks },
-  ])
+test("a comment is no text", () => {
+  expect(read("<!-- ask Eva\nfirst --><p>Hi<!-- or Bo --></p>")).toEqual(["text Hi"])
 })
 
 const readMarkdown = (text: string, bullets = false) => {

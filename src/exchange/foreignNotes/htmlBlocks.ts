@@ -6,12 +6,7 @@ import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import { headingKinds } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { isListNumber } from "#model/blocks/listNumbers.ts"
-import {
-  contentPlainText,
-  joinContent,
-  linesToContent,
-  textToContent,
-} from "#model/content/contentText.ts"
+import { contentPlainText, joinContent, textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "#model/content/inlineContent.ts"
 import { calloutAliases } from "#model/kinds/calloutsAndTabs.ts"
 import { tableText } from "#model/kinds/table.ts"
@@ -20,6 +15,7 @@ import { withoutCountlessRuns } from "../markdown/drawingLimits.ts"
 import { withMarks } from "../markdown/markRuns.ts"
 import { linkifyText, openableHref } from "../markdown/textScanners.ts"
 import { isBlockElement, markOf } from "./htmlElements.ts"
+import { keptBlank } from "./listIndents.ts"
 
 type HtmlNode = ReturnType<typeof parseDocument>["children"][number]
 type HtmlElement = Extract<HtmlNode, { readonly attribs: object }>
@@ -47,19 +43,9 @@ interface HtmlOptions {
 }
 
 const isElement = (node: HtmlNode): node is HtmlElement => "attribs" in node
-/** The text of a text node or of a comment. */
-const dataOf = (node: HtmlNode, nodeType: 3 | 8): string | null =>
-  "data" in node && node.nodeType === nodeType ? node.data : null
-
-const textOf = (node: HtmlNode): string | null => dataOf(node, 3)
-const remarkOf = (node: HtmlNode): string | null => {
-  const remark = dataOf(node, 8)?.trim()
-  // A single word is a mark for a program.
-  return remark && /\s/.test(remark) ? `<!-- ${remark} -->` : null
-}
-
-/** Other programs hide comments. Here they stay readable, but pale. */
-const pale: InlineMark = { type: "textColor", attrs: { color: "gray" } }
+/** Null for elements and comments. */
+const textOf = (node: HtmlNode): string | null =>
+  "data" in node && node.nodeType === 3 ? node.data : null
 
 /** Pictures from the web that say a word or a number. Each would take a line of its own here. */
 const badge =
@@ -127,7 +113,10 @@ const tidy = (nodes: readonly InlineNode[]): InlineNode[] => {
 const withoutSoftBreaks = (content: readonly InlineNode[]): InlineContent =>
   withoutCountlessRuns(
     joinContent(
-      content.map(node => (isSoftBreak(node) ? { ...node, text: " " } : node) as InlineNode),
+      content.map(node => {
+        if (node.type !== "text") return node
+        return { ...node, text: isSoftBreak(node) ? " " : node.text.replaceAll(keptBlank, " ") }
+      }),
     ),
   )
 
@@ -261,10 +250,7 @@ class HtmlReader {
   #addAll(line: Line, nodes: readonly HtmlNode[], marks: readonly InlineMark[]): void {
     for (const node of nodes) {
       if (isElement(node)) this.#addElement(line, node, marks)
-      else {
-        const remark = remarkOf(node)
-        this.#addText(line, textOf(node) ?? remark ?? "", remark ? [...marks, pale] : marks)
-      }
+      else this.#addText(line, textOf(node) ?? "", marks)
     }
   }
 
@@ -437,7 +423,6 @@ class HtmlReader {
       line = emptyLine()
     }
     for (const node of nodes) {
-      const remark = line.content.length === 0 && remarkOf(node)
       if (line.content.length === 0 && textOf(node)?.trim() === "") continue
       if (isElement(node) && (isBlockElement(node.name) || this.#hasBlocks(node))) {
         endLine()
@@ -451,9 +436,6 @@ class HtmlReader {
             children: [...(term.children ?? []), ...this.read(node.children)],
           })
         } else add(this.#readBlock(node, blocks, isTextFirst && blocks.length === 0))
-      } else if (remark) {
-        const content = linesToContent(remark).map(part => withMarks(part, [pale]))
-        add([{ content: tidy(content) }])
       } else this.#addAll(line, [node], [])
     }
     endLine()

@@ -35,7 +35,11 @@ const textColumn = (markerEnd: number, blanks: string): number => {
 
 const shiftOf = (item: OpenItem | undefined): number => (item ? item.newText - item.text : 0)
 
-export const withNestedLists = (markdown: string): string => {
+/** Stands for a blank that belongs to the text. Readers drop others at the start of a line. */
+export const keptBlank = "\uFDD0"
+
+/** In plain texts there is no code, and blanks before a line that begins no item are kept. */
+export const withNestedLists = (markdown: string, isPlain: boolean): string => {
   const open: OpenItem[] = []
   let isBelowBlank = true
   /** The fence that ends the code in which the line is. */
@@ -49,6 +53,11 @@ export const withNestedLists = (markdown: string): string => {
     const column = columnAfter(0, line.slice(0, line.length - text.length))
     const moved = (shift: number): string =>
       shift === 0 ? line : " ".repeat(Math.max(0, column + shift)) + text
+    const asText = (item: OpenItem | undefined): string => {
+      if (!isPlain) return moved(shiftOf(item))
+      const [own, above] = [column - (item?.text ?? 0), item?.newText ?? 0]
+      return own > 0 ? " ".repeat(above) + keptBlank.repeat(own) + text : line
+    }
     if (fence !== null) {
       if (text.startsWith(fence) && !text.replaceAll(fence[0]!, "").trim()) fence = null
       return moved(shiftOf(open.at(-1)))
@@ -63,15 +72,15 @@ export const withNestedLists = (markdown: string): string => {
       const newText = textColumn(end + shift, blanks)
       open.push({ marker: column, text: textColumn(end, blanks), newText })
       isBelowBlank = false
-      fence = fenceStart.exec(text.slice(start.length))?.[1] ?? null
+      fence = isPlain ? null : (fenceStart.exec(text.slice(start.length))?.[1] ?? null)
       return moved(shift)
     }
     if (isBelowBlank || start !== undefined || blockStart.test(text) || divider.test(text)) {
       while (open.length > 0 && open.at(-1)!.text > column) open.pop()
     }
     isBelowBlank = false
-    fence = fenceStart.exec(text)?.[1] ?? null
-    return moved(shiftOf(open.at(-1)))
+    fence = isPlain ? null : (fenceStart.exec(text)?.[1] ?? null)
+    return asText(open.at(-1))
   })
   return lines.join("\n")
 }

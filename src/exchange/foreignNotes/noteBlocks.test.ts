@@ -96,3 +96,12 @@ test.each([
 ])("an item that stands further right is below the one above it: %j", (text, lines) => {
   expect(read("obsidian", text)).toEqual(lines)
 })
+
+test("a plain text keeps its indentation, and has neither code nor emphasis", () => {
+  const text = "Sources\n~~~~~~~\n    *State* archive\n\tBox 12\n\n- a\n  - b\n    more\n      far"
+  expect(linesOf(noteBlocks(text, links, { bullets: true, markup: "plain" }))).toEqual([
+    "text Sources\n~~~~~~~\n    *State* archive\n    Box 12",
+    "bullet a",
+    "  bullet b\nmore\n  far",
+  ])
+})

@@ -41,7 +41,7 @@ export interface ImportedImage {
 
 /** Finds what a text names. All functions return null if there is no such thing. */
 export interface NoteLinks {
-  readonly image: (target: string) => ImportedImage | null
+  readonly image: (target: string, isName: boolean) => ImportedImage | null
   /** The imported note of a file. */
   readonly file: (target: string) => string | null
   /** A note by its name. It is created if there is none. */
@@ -73,7 +73,7 @@ const linkToBlock = (
 const htmlLinks = (links: NoteLinks): HtmlLinks => ({
   picture: address => {
     const src = normalizeHttpUrl(address)
-    const image = src ? { src } : links.image(address)
+    const image = src ? { src } : links.image(address, false)
     return image && { ...image }
   },
   toNote: (address, text) => {
@@ -88,7 +88,7 @@ const htmlLinks = (links: NoteLinks): HtmlLinks => ({
   embedded: (title, label) => {
     const written = `![[${title}${label ? `|${label}` : ""}]]`
     if (isPicturePath(title)) {
-      const image = links.image(title)
+      const image = links.image(title, true)
       if (!image) return written
       const caption = /^\d+(?:x\d+)?$/.test(label ?? "") ? `|${label}` : label
       return { kind: "image", content: textToContent(caption ?? ""), props: { ...image } }

@@ -189,7 +189,7 @@ const createParser = (markup: NoteMarkup): MarkdownIt => {
   })
   parser.block.ruler.before("table", "note_table", wholeRows)
   if (markup === "plain") {
-    parser.disable(["code", "lheading", "html_block", "html_inline", "escape", "entity"])
+    parser.disable(["code", "fence", "lheading", "html_block", "html_inline", "escape", "entity"])
     parser.disable(["emphasis", "strikethrough", "backticks", "reference"])
   }
 
@@ -244,7 +244,7 @@ interface Reference {
 export const markdownToHtml = (text: string, markup: NoteMarkup): string => {
   const parser = parserFor(markup)
   const env: { references?: Readonly<Record<string, Reference>> } = {}
-  const html = parser.render(withNestedLists(text), env)
+  const html = parser.render(withNestedLists(text, markup === "plain"), env)
   const { escapeHtml } = parser.utils
   const addresses = Object.values(env.references ?? {}).map(
     ({ href, title }) =>
