@@ -47,7 +47,7 @@ const newPackage = async ({ lives }: User): Promise<ImportFile> => {
   const content = await folderOf("obsidian", {
     [`Idea ${title}.md`]: "---\ntags: [work]\n---\nSee [[Plan]] #home\n",
     "Read later.md": `- one\n  - two ${line}\n  - [[Idea ${title}]]\n`,
-    [`${todayString()}.md`]: `met ${day}`,
+    [`Journal/${todayString()}.md`]: `met ${day}`,
   })
   return { source: "obsidian", fileName: `${words.join(" ")}.zip`, content }
 }

@@ -219,7 +219,8 @@ const findNotes = async (
     const { title, pathTitle, file } = wanted
     const same = byTitle.get(titleKey(pathTitle))
     if (same?.isSameFolder && !taken.has(same.id)) return same.id
-    for (const note of [same, byTitle.get(titleKey(title)), byName.get(titleKey(nameOf(title)))]) {
+    const named = [byTitle.get(titleKey(title)), byName.get(titleKey(nameOf(title)))]
+    for (const note of new Set([same, ...named])) {
       if (!note || taken.has(note.id)) continue
       const earlier = textOf(note.id)
       const isLink = note.isSameFolder && earlier === ""
@@ -271,6 +272,9 @@ const headingLink = /(?:\[\[[^[\]|#\n]+|\]\(<?[^()<>\s#]+)(#[^[\]()<>|\n]+)/g
 
 const heading = /^[ \t]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)?#{1,6}[ \t]+(.+)$/
 
+/** A text without markup, which needn't be read as Markdown. */
+const simpleText = /^[\p{L}\p{N} .,;:()/-]*$/u
+
 /**
  * The anchors of a text's headings. Those with links or marks are left out, since their text or their id
  * can be another one here.
@@ -278,10 +282,11 @@ const heading = /^[ \t]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)?#{1,6}[ \t]+(.+)$/
 const headingsIn = (body: string, title: string): string[] => {
   const found: string[] = []
   changeTextLines(body, line => {
-    const text = heading.exec(line)?.[1]?.replace(/[ \t]+#+[ \t]*$/, "")
+    const text = heading.exec(line)?.[1]?.trim()
     const isPlain = text !== undefined && !/\[|\s\^[\w-]+\s*$/.test(text)
     // The title above a text isn't imported.
-    if (isPlain && titleKey(text) !== titleKey(title)) found.push(anchorOf(lineText(text)))
+    if (isPlain && titleKey(text) !== titleKey(title))
+      found.push(anchorOf(simpleText.test(text) ? text : lineText(text)))
     return [line]
   })
   return found

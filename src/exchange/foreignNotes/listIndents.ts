@@ -11,7 +11,7 @@ interface OpenItem {
   readonly newText: number
 }
 
-const itemStart = /^([-*+]|\d{1,9}[.)])(?:([ \t]+)(?=\S)|$)/
+const itemStart = /^([-*+]|\d{1,9}[.)])(?:([ \t]+)(?=\S)|[ \t]*$)/
 const divider = /^(?:(?:-[ \t]*){3,}|(?:\*[ \t]*){3,})$/
 /** Other lines go on with the paragraph above, wherever they begin. */
 const blockStart = /^(?:#{1,6}(?:\s|$)|>|`{3}|~{3}|\|)/

@@ -27,9 +27,9 @@ export const importsTexts = {
     "Obsidian or a Markdown folder",
   ],
   "imports.sourceObsidianHint": [
-    "选择仓库，或任何放着 .md 文件的文件夹。只导入笔记和图片，不含 PDF 等其他文件。开头写着 type 的笔记会归入你的同名类型，并带上属性",
-    "選擇儲存庫，或任何放著 .md 檔案的資料夾。只匯入筆記和圖片，不含 PDF 等其他檔案。開頭寫著 type 的筆記會歸入你的同名類型，並帶上屬性",
-    "Your vault, or any folder with .md files. Notes and images come along, other files such as PDFs don’t. Notes that begin with a “type” of yours get its properties",
+    "选择仓库，或任何放着 .md 文件的文件夹。只导入笔记和图片，不含 PDF 等其他文件，文件夹会变成标签。开头写着 type 的笔记会归入你的同名类型，并带上属性",
+    "選擇儲存庫，或任何放著 .md 檔案的資料夾。只匯入筆記和圖片，不含 PDF 等其他檔案，資料夾會變成標籤。開頭寫著 type 的筆記會歸入你的同名類型，並帶上屬性",
+    "Your vault, or any folder with .md files. Notes and images come along, other files such as PDFs don’t. Folders become tags. Notes that begin with a “type” of yours get its properties",
   ],
   "imports.sourceFlomo": ["flomo", "flomo", "flomo"],
   "imports.sourceFlomoHint": [
