@@ -50,6 +50,17 @@ test("a name leads to a note, a day, a period or a new note", async () => {
   })
 })
 
+test("a link to the last part of a path means that note, unless another one is called so", async () => {
+  const { data } = await openDevice()
+  const [rome] = ["Places/Rome", "Places/Bari", "Boats/Bari"].map(title =>
+    data.resolveOrCreateId(title),
+  )
+  const linked = () => ["rome", "bari"].map(name => data.findLinkedNote(name)?.id)
+  expect(linked()).toEqual([rome, undefined])
+  const other = data.resolveOrCreateId("Rome")
+  expect(linked()).toEqual([other, undefined])
+})
+
 test("an article has one object, with a title of its own", async () => {
   const { data } = await openDevice()
   await data.loadSpaceId()

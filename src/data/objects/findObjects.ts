@@ -8,7 +8,13 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
-import { isTag, nameKeysOf, objectsCalled, objectsQuotedAs } from "#model/titles/objectNames.ts"
+import {
+  isTag,
+  nameKeysOf,
+  notesEndingIn,
+  objectsCalled,
+  objectsQuotedAs,
+} from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
 
 /** False while only today's page is loaded: another object may then have any title. */
@@ -77,3 +83,14 @@ const findNamed = (name: string, tags: boolean): ObjectRecord | undefined => {
 export const findTag = (title: string): ObjectRecord | undefined => findNamed(title, true)
 
 export const findNote = (title: string): ObjectRecord | undefined => findNamed(title, false)
+
+/**
+ * The note that a written link means. If none is called so, that is the only one whose path ends in the
+ * name. A new note may still get this title.
+ */
+export const findLinkedNote = (name: string): ObjectRecord | undefined => {
+  const found = findNote(name)
+  if (found || liveObjectsCalled(name, false).length) return found
+  const ending = notesEndingIn(outlineStore.getState().objects, name)
+  return ending.length === 1 ? ending[0] : undefined
+}

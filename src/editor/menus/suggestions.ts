@@ -1,7 +1,7 @@
 /** Opens, fills and closes the list that the text at the caret asks for, and handles its keys. */
 import type { EditorView } from "prosemirror-view"
 import { normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
-import { areTitlesKnown, findNote, titlesKnown } from "#data/objects/findObjects.ts"
+import { areTitlesKnown, findLinkedNote, titlesKnown } from "#data/objects/findObjects.ts"
 import { currentPref } from "#data/prefs/preference.ts"
 import { pushRecentEmoji, readRecentEmoji, recentTagsPref } from "#data/prefs/recentChoices.ts"
 import { areCodeBrackets } from "#exchange/markdown/linkTitles.ts"
@@ -102,10 +102,13 @@ const completeWikiLink = ({ view, text }: Typed): boolean => {
   // In code, brackets are text.
   if (isInOpenCode(text.slice(0, link.at))) return false
   const { title } = link
-  const found = findNote(title)
+  const found = findLinkedNote(title)
   if (!found && areCodeBrackets(title)) return false
   const isAlias = found && straightKey(found.title) !== straightKey(title)
-  const item = { kind: "newObject", title, objectClassId: classIds.concept } as const
+  const { id: objectId, objectClassId = classIds.concept } = found ?? {}
+  const item = objectId
+    ? ({ kind: "object", objectId, title, objectClassId } as const)
+    : ({ kind: "newObject", title, objectClassId } as const)
   try {
     insertSuggestion(view, positionOf(link.at), item, link.label ?? (isAlias ? title : undefined))
   } catch (error) {

@@ -2,6 +2,7 @@ import { classIds } from "../objects/builtinClasses.ts"
 import { groupIn, groupObjects, type Objects } from "../objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
 import { straightKey, straightQuotes, titleKey, withoutAccents } from "./titleKeys.ts"
+import { splitTitleParent } from "./titlePaths.ts"
 
 /** Names of tags are compared only among tags: a tag may be called like a note. */
 export const isTag = (object: Pick<ObjectRecord, "objectClassId">): boolean =>
@@ -62,6 +63,17 @@ const byName = groupObjects(object => {
 /** The live objects that have the name as their title or as an alias, tags among them. */
 export const objectsCalled = (objects: Objects, name: string): ObjectRecord[] => [
   ...groupIn(byName(objects), titleKey(name)).values(),
+]
+
+const byLastPart = groupObjects(object => {
+  if (!isLive(object) || isTag(object)) return []
+  const { parent, leaf } = splitTitleParent(object.title)
+  return parent ? [titleKey(leaf)] : []
+})
+
+/** The live notes whose title is a path that ends in the name, as "Places/Rome" for "Rome". */
+export const notesEndingIn = (objects: Objects, name: string): ObjectRecord[] => [
+  ...groupIn(byLastPart(objects), titleKey(name)).values(),
 ]
 
 const quotes = /['"]/
