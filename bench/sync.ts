@@ -1,6 +1,8 @@
 import { pause } from "#shared/lib/pause.ts"
 import { openLocalDatabase, openMemoryDatabase } from "../harness/nodeDatabase.ts"
+import { createNote, line, openOn, settle, topBlocks, write } from "../harness/openNotes.ts"
 import { createAccount, openClient, type TestAccount } from "../harness/testClient.ts"
+import { startPage } from "../harness/testDevices.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
 import { elapsed, type Figure, median } from "./figure.ts"
 import { seedObjects } from "./seedObjects.ts"
@@ -101,6 +103,42 @@ const subscriptionAnswer = async (server: TestServer, { cookie }: TestAccount) =
   return median(times)
 }
 
+const lines = 300
+const wordsOfLine = 12
+
+/**
+ * From the network's return until the server has an hour of writing: a line every twelve seconds, saved
+ * each second. The way there and back takes 80 ms.
+ */
+const offlineHour = async (server: TestServer, account: TestAccount) => {
+  const client = await openClient(server, account)
+  const { data, network } = client
+  await startPage(client)
+  const note = await createNote(client, "On the way", line(""))
+  await openOn([client], note)
+  await settle(client)
+  client.goOffline()
+  for (let at = 0; at < lines; at++) {
+    const afterId = topBlocks(client, note).at(-1)!
+    data.dispatch({ type: "insertAfter", afterId, blocks: [line("")] }, undefined, {
+      objectId: note,
+    })
+    await data.flushSaves()
+    const id = topBlocks(client, note).at(-1)!
+    for (let word = 1; word <= wordsOfLine; word++) {
+      write(client, note, id, `${at}: ${"words ".repeat(word)}`)
+      await data.flushSaves()
+    }
+  }
+  network.slowDown(40)
+  const ms = await elapsed(async () => {
+    await client.goOnline()
+    while ((await data.pendingChangeCount()) > 0) await pause(10)
+  })
+  await client.close()
+  return ms
+}
+
 export const run = async (): Promise<Figure[]> => {
   const server = await startTestServer()
   try {
@@ -125,6 +163,12 @@ export const run = async (): Promise<Figure[]> => {
         value: await subscriptionAnswer(server, large),
         unit: "ms",
         limit: 10,
+      },
+      {
+        name: "an offline hour is up, at 80 ms there and back",
+        value: await offlineHour(server, account),
+        unit: "ms",
+        limit: 2000,
       },
     ]
   } finally {

@@ -40,11 +40,36 @@ interface UploadRecords {
   readonly written: Set<string>
 }
 
-export const watchUploads =
-  (name: string, { lives, refusals, written }: UploadRecords): PageOptions["onUpload"] =>
-  (request, answer) => {
-    const { ops, operationId: sentAs } = JSON.parse(request)
-    const { results, taken = [], clientId } = JSON.parse(answer)
+/** The transactions of a request that were answered, with their answers. */
+const answered = (request: string, answer: string) => {
+  const { more = [], moreOps = [], ...first } = JSON.parse(request)
+  const { more: answers = [], ...firstAnswer } = JSON.parse(answer)
+  let at = 0
+  const others = more.map(({ count, ...upload }: { count: number }) => ({
+    ...upload,
+    ops: moreOps.slice(at, (at += count)),
+  }))
+  return [first, ...others]
+    .slice(0, answers.length + 1)
+    .map((upload, index) => ({ ...upload, ...[firstAnswer, ...answers][index] }))
+}
+
+export const watchUploads = (name: string, records: UploadRecords): PageOptions["onUpload"] => {
+  const record = recordUpload(name, records)
+  return (request, answer) => {
+    for (const upload of answered(request, answer)) record(upload)
+  }
+}
+
+const recordUpload =
+  (name: string, { lives, refusals, written }: UploadRecords) =>
+  ({
+    ops,
+    operationId: sentAs,
+    results,
+    taken = [],
+    clientId,
+  }: ReturnType<typeof answered>[number]) => {
     const operationId = clientId ? sentAs.replace(/^[^:]+/, clientId) : sentAs
     const lines = taken.map((row: { id: string }) => row.id)
     // Another tab may have added a value after the user has looked.

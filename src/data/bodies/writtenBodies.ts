@@ -3,7 +3,7 @@
  * device follows the notes with such lines before the upload leaves the queue, also notes that
  * nobody has opened here.
  */
-import type { CrudTransaction } from "@powersync/common"
+import type { CrudEntry } from "@powersync/common"
 import { pause } from "#shared/lib/pause.ts"
 import { uploadQueueMaxId, uploadQueueTable } from "../schema/transactionMarks.ts"
 import { syncDatabase } from "../sync/syncDatabase.ts"
@@ -36,12 +36,9 @@ const readWaiting = () =>
     return { last, added: notes.flatMap(({ id }) => (isBodyFollowed(id) ? [] : [id])) }
   })
 
-/**
- * Called before the transaction leaves the queue. Also follows the notes of later transactions in the
- * queue.
- */
-export const followWrittenBodies = async ({ crud }: CrudTransaction): Promise<void> => {
-  if (crud.at(-1)!.clientId <= lastSeen) return
+/** Called before the changes leave the queue. Also follows the notes of later ones in the queue. */
+export const followWrittenBodies = async (changes: readonly CrudEntry[]): Promise<void> => {
+  if (changes.at(-1)!.clientId <= lastSeen) return
   let waiting = await readWaiting()
   const early = lastFollowedAt + gatherMs - Date.now()
   if (waiting.added.length > 0 && early > 0) {

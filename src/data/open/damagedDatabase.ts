@@ -27,6 +27,7 @@ import { showToast } from "#shared/lib/toasts.ts"
 import { readDbOwner } from "../account/accountSwitch.ts"
 import { uploadQueueTable } from "../schema/transactionMarks.ts"
 import { earlierFileNames, syncDatabase } from "../sync/syncDatabase.ts"
+import { endJoining } from "../sync/waitingTexts.ts"
 import { readDatabaseFile, removeDatabaseFile } from "./databaseFiles.ts"
 
 type Members = Readonly<Record<string, unknown>>
@@ -295,6 +296,8 @@ export const insertFound = async (
   await tx.execute(
     `UPDATE ps_tx SET next_tx = max(next_tx, (SELECT ifnull(max(tx_id), 0) + 1 FROM ${uploadQueueTable}))`,
   )
+  // A part of them may have been sent.
+  await endJoining(tx)
   if (clientId) await tx.execute("UPDATE ps_kv SET value = ? WHERE key = 'client_id'", [clientId])
   await tx.executeBatch("INSERT INTO local_pages (page, done) VALUES (?, ?)", [...pages])
   await tx.execute("INSERT OR REPLACE INTO local_meta (key, value) VALUES ('restored_at', ?)", [

@@ -29,6 +29,9 @@ setToaster({ show: toast => toasts.push(toast), dismiss: () => {} })
 const server = vi.fn<(address: string, init: RequestInit) => Response>()
 const bodies = () => server.mock.calls.map(([, { body }]) => JSON.parse(String(body)))
 const answer = (results: object[]) => Response.json({ results })
+/** Takes all transactions of a request. */
+const takeAll = (_: string, { body }: RequestInit) =>
+  Response.json({ results: [], more: JSON.parse(String(body)).more?.map(() => ({ results: [] })) })
 
 beforeAll(async () => {
   for (const statement of [...metaStatements, ...schemaStatements]) {
@@ -41,7 +44,7 @@ beforeEach(async () => {
   recordUploadSuccess()
   flushUploadResults()
   removeNotices(() => true)
-  server.mockReset().mockImplementation(() => answer([]))
+  server.mockReset().mockImplementation(takeAll)
   vi.stubGlobal("fetch", async (address: string, init: RequestInit) => server(address, init))
 })
 afterAll(async () => {
@@ -51,9 +54,9 @@ afterAll(async () => {
 
 const queued = async () => (await database.getAll("SELECT * FROM ps_crud")).length
 const insertBlock = (id: string) =>
-  database.execute("INSERT INTO blocks (id, object_id) VALUES (?, 'note')", [id])
+  database.execute("INSERT INTO blocks (id, object_id, content) VALUES (?, 'note', '[]')", [id])
 
-test("each transaction goes up by itself, with its marks", async () => {
+test("waiting transactions travel together, each with its own marks", async () => {
   const marks = [markAtomicTransaction, markQuietTransaction]
   for (const [index, mark] of marks.entries()) {
     await database.writeTransaction(async tx => {
@@ -65,17 +68,63 @@ test("each transaction goes up by itself, with its marks", async () => {
   await insertBlock("c")
   await new SyncConnector().uploadData(database)
 
-  const [first, second, third] = bodies()
+  const [{ more, moreOps, ...first }, ...later] = bodies()
+  expect(later).toEqual([])
   expect(first).toMatchObject({ atomic: true, ops: [{ id: "0a" }, { id: "0b" }] })
-  expect(second).toMatchObject({ quiet: true, ops: [{ op: "PUT", table: "blocks", id: "1a" }, {}] })
-  expect(Object.keys(third)).toEqual(["operationId", "ops", "yieldsLines", "after"])
+  expect(more).toMatchObject([{ quiet: true, count: 2 }, { count: 1 }])
+  expect(Object.keys(more[1])).toEqual(["operationId", "yieldsLines", "after", "count"])
+  expect(moreOps.map(({ id }: { id: string }) => id)).toEqual(["1a", "1b", "c"])
+  expect(moreOps[0]).toMatchObject({ op: "PUT", table: "blocks" })
   const clientId = await database.getClientId()
-  const ids = [first, second, third].map(body => body.operationId.split(":"))
+  const ids = [first, ...more].map(({ operationId }) => operationId.split(":"))
   expect(ids.map(([client]) => client)).toEqual([clientId, clientId, clientId])
-  expect(new Set(ids.map(([, transaction]) => transaction)).size).toBe(3)
+  expect(more.map(({ after }: { after: number }) => String(after))).toEqual([ids[0][1], ids[1][1]])
   expect(await queued()).toBe(0)
   expect(await database.getAll("SELECT * FROM local_atomic_tx")).toEqual([])
   expect(await database.getAll("SELECT * FROM local_quiet_tx")).toEqual([])
+})
+
+const content = (text: string) => JSON.stringify(text ? [{ type: "text", text }] : [])
+const writeInTurn = async (id: string, ...texts: string[]) => {
+  for (const text of texts) {
+    await database.execute("UPDATE blocks SET content = ? WHERE id = ?", [content(text), id])
+  }
+}
+const textOf = (json: string): string => JSON.parse(json)[0]?.text ?? ""
+/** For each request, the new lines and the changes of texts. */
+const sentTexts = () =>
+  bodies().map(({ ops, moreOps = [] }) =>
+    [...ops, ...moreOps].map(({ id, data }) =>
+      data.__before ? `${id}: ${textOf(data.__before.content)} > ${textOf(data.content)}` : id,
+    ),
+  )
+
+test("texts that go on in one line become the last one, but for a longer draft that was deleted", async () => {
+  for (const id of ["a", "b"]) await insertBlock(id)
+  await writeInTurn("a", "I", "I go", "I go hone", "I go home")
+  await writeInTurn("b", "A draft", "A draft for nobody", "A draft for nob", "A dr", "Done")
+  await writeInTurn("a", "I go home now", "I go home")
+  await new SyncConnector().uploadData(database)
+  const joined = ["b:  > A draft for nobody", "b: A draft for nobody > Done"]
+  expect(sentTexts()).toEqual([
+    ["a", "b", "a:  > I go home", ...joined, "a: I go home > I go home"],
+  ])
+})
+
+test("what was sent without an answer is sent again as it was", async () => {
+  await insertBlock("a")
+  await writeInTurn("a", "one", "one two")
+  server.mockImplementationOnce(() => {
+    throw new Error("the network is gone")
+  })
+  const connector = new SyncConnector()
+  await expect(connector.uploadData(database)).rejects.toThrow("gone")
+  recordUploadSuccess()
+  await writeInTurn("a", "one two three", "one two three four")
+  await connector.uploadData(database)
+  const [first, ...again] = sentTexts()
+  expect(first).toEqual(["a", "a:  > one two"])
+  expect(again.flat()).toEqual([...first!, "a: one two > one two three four"])
 })
 
 test("an atomic transaction that was refused tells one thing", async () => {
@@ -212,4 +261,16 @@ test("a token that was asked for ahead is taken once, and not when it is old", a
   vi.advanceTimersByTime(20_000)
   expect(await token()).toBe("4")
   vi.useRealTimers()
+})
+
+test.each([
+  ["has answered a part", (results: object[]) => Response.json({ results, more: [{ results }] })],
+  ["takes one at a time", (results: object[]) => Response.json({ results })],
+])("if the server %s, the rest is sent again", async (_, reply) => {
+  for (const id of ["a", "b", "c"]) await insertBlock(id)
+  server.mockImplementation(() => reply([]))
+  await new SyncConnector().uploadData(database)
+  expect(new Set(sentTexts().flat())).toEqual(new Set(["a", "b", "c"]))
+  expect(sentTexts().at(-1)).toContain("c")
+  expect(await queued()).toBe(0)
 })

@@ -3,7 +3,7 @@
  * have these rows send them again, before anything else, and before they take over what the server
  * has now.
  */
-import type { CrudTransaction } from "@powersync/common"
+import type { CrudEntry } from "@powersync/common"
 import { deletionsTx, receivedMark, receivedTx } from "#exchange/returnedRows.ts"
 import {
   type SyncedTable,
@@ -21,11 +21,7 @@ import {
   uploadQueueTable,
 } from "../schema/transactionMarks.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
-
-interface UploadMarks {
-  readonly atomic: boolean
-  readonly quiet: boolean
-}
+import { endJoining } from "./waitingTexts.ts"
 
 interface UploadAnswer {
   /** The version of what the upload has changed. */
@@ -35,25 +31,14 @@ interface UploadAnswer {
   readonly serverStart?: unknown
 }
 
-/**
- * Remembers what this device has deleted, with the version of the deletion. If the server refuses that, the
- * row comes back and is forgotten here.
- */
-const keepDeletions = async (
-  database: SyncDatabase,
-  txId: number,
-  { version = 0, lastOp }: UploadAnswer,
-): Promise<void> => {
-  const isMissing = (table: string) =>
-    `NOT EXISTS (SELECT 1 FROM ${table} WHERE id = data ->> 'id')`
-  await database.execute(
-    `INSERT OR REPLACE INTO local_deletions (row_id, type, version, op)
-    SELECT data ->> 'id', data ->> 'type', ifnull(data ->> 'metadata', ?), ?
-    FROM ${uploadQueueTable} WHERE tx_id = ? AND data ->> 'op' = 'DELETE'
-      AND data ->> 'type' IN ('blocks', 'objects')
-      AND ${isMissing("blocks")} AND ${isMissing("objects")}`,
-    [version, lastOp, txId],
-  )
+/** An upload that the server has accepted. */
+interface AcceptedUpload {
+  readonly answer: UploadAnswer
+  /** The ids of its first and last change in the queue. */
+  readonly from: number
+  readonly to: number
+  readonly atomic: boolean
+  readonly quiet: boolean
 }
 
 /**
@@ -72,23 +57,44 @@ const storeServerStarts = async (
   )
 }
 
-/** Must be called before the transaction leaves the queue. */
+/**
+ * Keeps the accepted uploads, and remembers what this device has deleted, with the version of the deletion.
+ * If the server refuses that, the row comes back and is forgotten here. Must be called before the uploads
+ * leave the queue.
+ */
 export const keepUploaded = async (
   database: SyncDatabase,
-  txId: number | undefined,
-  answer: UploadAnswer,
-  marks: UploadMarks,
+  uploads: readonly AcceptedUpload[],
 ): Promise<void> => {
-  const { lastOp, version, serverStart } = answer
-  if (typeof lastOp !== "number" || txId === undefined) return
-  await storeServerStarts(database, serverStart)
+  const known = uploads.filter(({ answer }) => typeof answer.lastOp === "number")
+  if (known.length === 0) return
+  await storeServerStarts(database, uploads[0]!.answer.serverStart)
+  const accepted = JSON.stringify(
+    known.map(({ answer: { lastOp, version = null }, from, to, atomic, quiet }) => [
+      ...[from, to, lastOp, version],
+      ...[Number(atomic), Number(quiet)],
+    ]),
+  )
+  // The cross join makes SQLite begin with the uploads.
+  const queued = `json_each(?) AS upload CROSS JOIN ${uploadQueueTable} AS queue
+    ON queue.id BETWEEN upload.value ->> 0 AND upload.value ->> 1`
   await database.execute(
     `INSERT INTO ${uploadedTable} (op, tx_id, data, atomic, quiet)
-    SELECT ?, tx_id, json_insert(data, '$.metadata', ?), ?, ?
-    FROM ${uploadQueueTable} WHERE tx_id = ? ORDER BY id`,
-    [lastOp, version ?? null, Number(marks.atomic), Number(marks.quiet), txId],
+    SELECT upload.value ->> 2, tx_id, json_insert(data, '$.metadata', upload.value ->> 3),
+      upload.value ->> 4, upload.value ->> 5
+    FROM ${queued} ORDER BY queue.id`,
+    [accepted],
   )
-  await keepDeletions(database, txId, answer)
+  const isMissing = (table: string) =>
+    `NOT EXISTS (SELECT 1 FROM ${table} WHERE id = data ->> 'id')`
+  await database.execute(
+    `INSERT OR REPLACE INTO local_deletions (row_id, type, version, op)
+    SELECT data ->> 'id', data ->> 'type', coalesce(data ->> 'metadata', upload.value ->> 3, 0),
+      upload.value ->> 2
+    FROM ${queued} WHERE data ->> 'op' = 'DELETE' AND data ->> 'type' IN ('blocks', 'objects')
+      AND ${isMissing("blocks")} AND ${isMissing("objects")}`,
+    [accepted],
+  )
 }
 
 /**
@@ -264,15 +270,16 @@ const softenWaiting = `UPDATE ${uploadQueueTable}
   )`
 
 /**
- * Must be called before a transaction is uploaded. True if that has changed the queue, so that it must be read
+ * Must be called before changes are uploaded. True if that has changed the queue, so that it must be read
  * again.
  */
 export const keepLastCopies = async (
   database: SyncDatabase,
-  { crud, transactionId = 0 }: CrudTransaction,
+  changes: readonly CrudEntry[],
 ): Promise<boolean> => {
-  const isDeletion = crud.some(({ op, table }) => op === "DELETE" && table === "objects")
-  if (!isDeletion || transactionId <= 0) return false
+  const isDeletion = ({ op, table, transactionId = 0 }: CrudEntry) =>
+    op === "DELETE" && table === "objects" && transactionId > 0
+  if (!changes.some(isDeletion)) return false
   // What was sent back to the server stays here until the device has everything from it.
   const sql = `SELECT 1 FROM ${uploadedTable} WHERE tx_id < 0 LIMIT 1`
   if (!(await database.getOptional(sql))) return false
@@ -290,6 +297,7 @@ export const sendLostRows = async (database: SyncDatabase, answer: unknown): Pro
     // Another request has already received the same answer.
     if (await tx.getOptional("SELECT 1 FROM local_server WHERE starts = ?", [serverStart])) return
     await storeServerStarts(tx, serverStart)
+    await endJoining(tx)
     const waiting = await uploadQueueMaxId(tx)
     await tx.execute(softenWaiting)
     const received = returned.map(([table, spec]) => queueReceived(table, spec, restoredFrom))
