@@ -129,6 +129,24 @@ test("undo gives back what was typed and not meant as Markdown", async () => {
   expect(await texts()).toEqual(["a*b*c = 24"])
 })
 
+test("a typed date stays one, and so does a number whose list was undone", async () => {
+  const { page, show } = playground
+  await show([line("a", "")], "a")
+  for (const text of ["12. May 2026: hearing", "1990. The treaty", "1. "]) {
+    await page.keyboard.type(text)
+    if (text !== "1. ") await page.keyboard.press("Enter")
+  }
+  expect(await texts()).toEqual(["12. May 2026: hearing", "1990. The treaty", ""])
+  await page.keyboard.press("Control+z")
+  await page.keyboard.type("Platz")
+  expect((await texts())[2]).toBe("1. Platz")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("---")
+  await page.keyboard.press("Control+z")
+  await page.keyboard.type(" a")
+  expect((await texts())[3]).toBe("--- a")
+})
+
 test("a fence opens a block of code, which goes when it is emptied", async () => {
   const { page, show, read } = playground
   await show([line("a", "")], "a")

@@ -245,6 +245,18 @@ test("lists of word processors keep their levels and lose their marks", () => {
   expect(read("<ul><li>☐ a</li></ul>", "- [ ] a")).toEqual([])
 })
 
+test("lists of a mail that Outlook has written lose their marks in the browser, too", () => {
+  const item = (margin: string, mark: string, text: string) =>
+    `<p class="m_1MsoListParagraph" style="margin-left:${margin}"><span lang="EN-US"><u></u><span style="font-family:Symbol"><span>${mark}<span style="font:7pt &quot;Times New Roman&quot;">&nbsp;&nbsp; </span></span></span><u></u>${text}</span></p>`
+  const items = [item("36pt", "·", "a"), item("1in", "o", "b"), item("36pt", "§", "c")]
+  const text = "·       a\n\no   b\n\n§  c"
+  expect(read(items.join(""), text)).toEqual(["a", "-b", "c"])
+  expect(read(item("0.5in", "1.", "a") + item("1.27cm", "3.", "b"), "a\nb")).toEqual([
+    "numbered: a",
+    "3. b",
+  ])
+})
+
 test("tables keep their grid within the limits of a paste", () => {
   const toasts: Toast[] = []
   setToaster({ show: toast => void toasts.push(toast), dismiss: () => {} })

@@ -9,6 +9,7 @@ import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { type MarkedSpec, withListNumbers } from "#model/blocks/listNumbers.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { tableText } from "#model/kinds/table.ts"
+import { clamp } from "#shared/lib/clamp.ts"
 import { attributeSelector, domAttributes } from "#shared/lib/domAttributes.ts"
 import { objectTitleOrMissing } from "../content/linkLooks.ts"
 import {
@@ -26,14 +27,49 @@ import { pictureTag, placePictures, restoreEmoji } from "./webPictures.ts"
 /** The attribute for the number that a page shows before an item of a list. */
 const markAttribute = "data-list-mark"
 
+/** The space between the mark and the text of an item, by which Word's lists are known everywhere. */
+const markSpace = ["7pt", "7.0pt"]
+  .map(size => `span[style*='Times New Roman'][style*='${size}']`)
+  .join(", ")
+
+/**
+ * The marks of the lists of Word and Outlook, which are paragraphs. Mail programs in the browser drop the styles
+ * that name the marks.
+ */
+const wordMarks = (root: Element): Element[] => {
+  const named = [...root.querySelectorAll("[style*='mso-list:Ignore']")]
+  if (named.length) return named
+  return [...root.querySelectorAll("p")].flatMap(item => {
+    const space = item.querySelector(markSpace)
+    if (!space || !isBlank(space)) return []
+    const isMark = ({ localName, textContent }: Element) =>
+      localName === "span" && /^\S{1,9}$/.test(textContent!.trim())
+    let mark = space
+    while (isMark(mark.parentElement!)) mark = mark.parentElement!
+    return mark === space || mark.previousSibling?.textContent?.trim() ? [] : mark
+  })
+}
+
+/** In points, which each level of a list in Word is further to the right. */
+const levelWidth = 36
+const pointsIn: Readonly<Record<string, number>> = { pt: 1, in: 72, cm: 28.35, mm: 2.835, px: 0.75 }
+
+const wordLevel = (item: HTMLElement): number => {
+  const named = /mso-list:[^;]*level([1-9])/.exec(item.getAttribute("style") ?? "")?.[1]
+  if (named) return Number(named)
+  const [, width = "", unit = ""] = /^([\d.]+)([a-z]+)$/.exec(item.style.marginLeft) ?? []
+  const level = Math.round((Number(width) * (pointsIn[unit] ?? 0)) / levelWidth)
+  return clamp(level, 1, 9)
+}
+
 /** Turns the lists of Word, which are paragraphs that begin with a mark, into list elements. */
 const restoreWordLists = (root: Element): void => {
-  for (const mark of root.querySelectorAll("[style*='mso-list:Ignore']")) {
-    const item = mark.closest("p[style*='mso-list']")
+  for (const mark of wordMarks(root)) {
+    const item = mark.closest("p")
     if (!item) continue
     const sign = mark.textContent!.trim()
     const tag = /^\D?$/.test(sign) ? "ul" : "ol"
-    const level = Number(/level([1-9])/.exec(item.getAttribute("style")!)?.[1] ?? 1)
+    const level = wordLevel(item)
     mark.remove()
     let list: Element | null = null
     for (let depth = 1; depth <= level; depth++) {
@@ -339,7 +375,7 @@ export const htmlToBlocks = (
 ): readonly BlockSpec[] | null => {
   const hasSigns = hasWebFormulas(html) || hasShiftedSigns(html)
   const mayHaveMore =
-    /<(?:a|t[dh]|h[1-6]|li|blockquote|code|img|b|strong|em|i|u|s|del|mark)\b|data-wiki-link|mso-list|white-space: pre;/i
+    /<(?:a|t[dh]|h[1-6]|li|blockquote|code|img|b|strong|em|i|u|s|del|mark)\b|data-wiki-link|mso-?list|white-space: pre;/i
   const isJoined = mayBeJoined(html, text)
   if (!hasSigns && !isJoined && !mayHaveMore.test(html)) return null
   const root = parseClipboardHtml(html, text)
