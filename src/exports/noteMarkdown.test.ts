@@ -71,7 +71,7 @@ test("a note is written with what it is, its text and its begun parts", () => {
   expect(text).toMatchInlineSnapshot(`
     "# Note
 
-    Type: Concept ｜ Importance: s1-★☆☆☆☆ ｜ iteration: 2025-01-01, 2025-02-01 ｜ Tags: Food, gone
+    Type: Concept ｜ Importance: ★☆☆☆☆ ｜ iteration: 2025-01-01, 2025-02-01 ｜ Tags: Food, gone
     Description: What it is
     Aliases: Other, Third
 

@@ -16,8 +16,7 @@ import { AppError } from "#model/errors/appError.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate, translatorFor } from "#model/i18n/translate.ts"
-import { ratingLevelOf } from "#model/objects/builtinProperties.ts"
-import { optionLabel } from "#model/objects/classLabels.ts"
+import { optionWords } from "#model/objects/classLabels.ts"
 import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
@@ -41,9 +40,7 @@ export const propertyInWords = (
     case "options": {
       const options = selectedOptions(properties, property)
       return joinItems(
-        options.map(option =>
-          ratingLevelOf(option.id) ? option.name : optionLabel(option, language),
-        ),
+        options.map(option => optionWords(option, language)),
         language,
       )
     }
