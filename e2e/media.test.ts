@@ -85,6 +85,27 @@ test("what is added shows here and on another device", async () => {
   expect(errors).toEqual([])
 })
 
+test("a copy has the pictures that were never on the page", async () => {
+  const { page } = await showNotes([{ title: "Album" }])
+  await addFiles(page, "Image", [await drawPicture(page, 400, 300)])
+  // As if the picture stood further down, where it isn't drawn yet.
+  await page.locator("img[data-asset]").evaluate(image => image.removeAttribute("data-asset"))
+  await page.getByText("A line").click()
+  for (const key of ["Escape", "ControlOrMeta+a"]) await page.keyboard.press(key)
+  await expect
+    .poll(() =>
+      page.evaluate(() => {
+        const note = ({ clipboardData }: ClipboardEvent) => {
+          document.body.dataset.copied = clipboardData!.getData("text/html")
+        }
+        addEventListener("copy", note, { once: true })
+        document.execCommand("copy")
+        return document.body.dataset.copied
+      }),
+    )
+    .toContain('<img src="data:image/')
+})
+
 test("who adds a file that is no good hears why, and writes on", async () => {
   const { page } = await showNotes([{ title: "Album" }])
   await addFiles(page, "File", [textFile("empty.txt", "text/plain", "")])

@@ -26,6 +26,7 @@ import { detectPastedTables, type PastedRows, showTablePasteCut } from "../forei
 import { htmlToBlocks } from "../foreign/htmlReader.ts"
 import { hasWebFormulas } from "../foreign/webFormulas.ts"
 import { blocksToHtml, blocksToHtmlDocument } from "./htmlWriter.ts"
+import { copiedBlockRef } from "./linkLooks.ts"
 
 type Specs = readonly BlockSpec[]
 
@@ -65,8 +66,9 @@ export const writeBlocksToClipboard = (
   }
   const toMarkdown = asDocument ? blocksToMarkdownDocument : blocksToMarkdown
   const toHtml = asDocument ? blocksToHtmlDocument : blocksToHtml
-  data.setData("text/plain", toMarkdown(specs, options))
-  data.setData("text/html", toHtml(specs, options))
+  const written = { blockRef: copiedBlockRef, ...options }
+  data.setData("text/plain", toMarkdown(specs, written))
+  data.setData("text/html", toHtml(specs, written))
   data.setData(blocksFlavor, JSON.stringify(payload))
 }
 

@@ -9,6 +9,7 @@ import { plainMarkdown } from "#exchange/markdown/markdownInlineWriter.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
+import { setRefBlocks } from "#model/store/outlineStore.ts"
 import { fakeClipboard } from "../../../harness/fakeClipboard.ts"
 import {
   blocksFlavor,
@@ -103,6 +104,18 @@ test("cut blocks come back as themselves once", () => {
     native: true,
   })
   expect([old, undefined, token, token].map(consumeCutToken)).toEqual([false, false, true, false])
+})
+
+test("a reference is the text of its line for others, and itself for this application", () => {
+  const clipboard = fakeClipboard()
+  const content = { objectId: "n", content: text("Buy <milk>"), kind: undefined, props: undefined }
+  setRefBlocks(new Map([["known", content]]))
+  const reference = (id: string) => ({ type: "blockRef", attrs: { id } }) as const
+  const specs = [{ content: [...text("See "), reference("known"), ...text(" "), reference("far")] }]
+  writeBlocksToClipboard(clipboard, specs, plainMarkdown)
+  expect(clipboard.getData("text/plain")).toBe("- See Buy <milk> ((far))")
+  expect(clipboard.getData("text/html")).toContain("Buy &lt;milk&gt;</span>")
+  expect(readClipboardBlocks(clipboard)!.specs).toEqual(specs)
 })
 
 test("text from a spreadsheet keeps its cells as they are", () => {

@@ -60,7 +60,12 @@ const textToHtml = (core: string, marks: readonly InlineMark[]): string => {
 
 const nodeToHtml = (node: InlineNode, options: MarkdownOptions): string => {
   if (node.type === "hardBreak") return "<br>"
-  if (node.type === "blockRef") return escapeHtml(`((${node.attrs.id}))`)
+  if (node.type === "blockRef") {
+    const { id } = node.attrs
+    const text = options.blockRef?.(id)
+    if (text === undefined) return escapeHtml(`((${id}))`)
+    return `<span ${domAttributes.blockRef}="${escapeHtml(id)}">${escapeHtml(text)}</span>`
+  }
   const trimmed = splitEmphasisWhitespace(node)
   if ("plain" in trimmed) return escapeHtml(trimmed.plain)
   const { marks = [] } = node

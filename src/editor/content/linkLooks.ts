@@ -27,6 +27,10 @@ export const blockRefText = (id: string): string => {
   return name || translate(kindCaps(block.kind).emptyText)
 }
 
+/** A reference in a copied text: the text of its block, since nobody else knows the block. */
+export const copiedBlockRef = (id: string): string =>
+  knownBlock(outlineStore.getState(), id) ? blockRefText(id) : `((${id}))`
+
 const longestSource = 16
 
 /** The title of a referenced block's note, unless that is the open note. */

@@ -24,6 +24,7 @@ import { highlightCssColor, isTextColor, textColorFromCss } from "./colors.ts"
 import {
   blockRefClass,
   blockRefText,
+  copiedBlockRef,
   linkClass,
   linkElementAttributes,
   objectTitleOrMissing,
@@ -104,7 +105,7 @@ const nodes = {
     atom: true,
     selectable: false,
     attrs: { id: unset },
-    leafText: ({ attrs }) => `((${attrs.id}))`,
+    leafText: ({ attrs }) => copiedBlockRef(attrs.id),
     parseDOM: [
       {
         tag: `[${blockRef}]`,

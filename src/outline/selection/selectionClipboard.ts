@@ -3,6 +3,7 @@ import { flushSync } from "react-dom"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { markdownLookups } from "#data/objects/findObjects.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
+import { loadRefBlocks } from "#data/store/refBlocks.ts"
 import {
   type ClipboardBlocks,
   htmlClipboardSpecs,
@@ -17,12 +18,39 @@ import { resolvePastedLinks } from "#editor/keys/pasteInline.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { listNumber } from "#model/blocks/listNumbers.ts"
 import { subtreeIds, topLevelBlocks } from "#model/blocks/treeReading.ts"
-import type { ResolvedPane } from "#model/store/outlineState.ts"
+import { contentRefs } from "#model/content/contentText.ts"
+import { knownBlock, type ResolvedPane } from "#model/store/outlineState.ts"
 import { dispatchAndSelect, outlineStore } from "#model/store/outlineStore.ts"
-import { pictureData } from "../kinds/image/pictureData.ts"
-import { deleteSelected, type SelectedBlocks } from "./selectedBlocks.ts"
+import { textOf } from "#shared/lib/textOf.ts"
+import { pictureData, preparePictures } from "../kinds/image/pictureData.ts"
+import { deleteSelected, type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
 
 const isDocument = ({ objectId }: ResolvedPane): boolean => noteLayoutOf(objectId) === "document"
+
+/** Reads what other programs need of the selected blocks: their pictures, and the texts of references. */
+const prepareCopy = (): void => {
+  const selected = selectedBlocks()
+  if (!selected) return void preparePictures([])
+  const { tree } = selected.pane
+  const blocks = topLevelBlocks(tree, selected.ids).flatMap(id =>
+    subtreeIds(tree, id).map(inside => tree.blocks.get(inside)!),
+  )
+  const references = blocks.flatMap(({ content }) => contentRefs(content).blocks)
+  const unknown = references.filter(id => knownBlock(outlineStore.getState(), id) === undefined)
+  if (unknown.length) loadRefBlocks(unknown).catch(() => {})
+  void preparePictures(
+    blocks.flatMap(({ kind, props }) => (kind === "image" ? textOf(props?.assetId) : [])),
+  )
+}
+
+let preparing = 0
+
+outlineStore.subscribe(({ selectedList }, previous) => {
+  if (selectedList === previous.selectedList) return
+  // A selection that is being drawn changes with every line.
+  clearTimeout(preparing)
+  preparing = window.setTimeout(prepareCopy, 50)
+})
 
 /** The blocks in the form in which they are written to the clipboard. */
 export const blocksToCopy = (pane: ResolvedPane, ids: readonly string[], keepIds = false) => ({

@@ -3,6 +3,8 @@
  * as mail.
  */
 
+import { readAsset } from "#data/assets/assetFiles.ts"
+import { imageMimeOf } from "#exchange/imageType.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
 
 /** In pixels. */
@@ -17,7 +19,7 @@ const mostPixels = 4_000_000
 
 const draw = (picture: HTMLImageElement): string | null => {
   const { naturalWidth: width, naturalHeight: height } = picture
-  if (!picture.complete || !width || !height || width * height > mostPixels) return null
+  if (!picture.complete || !width || !height) return null
   const scale = Math.min(1, longestSide / Math.max(width, height))
   const canvas = document.createElement("canvas")
   canvas.width = Math.round(width * scale)
@@ -28,17 +30,54 @@ const draw = (picture: HTMLImageElement): string | null => {
   return data.length > mostCharacters ? null : data
 }
 
+const onPage = (assetId: string): string | null => {
+  const picture = document.querySelector<HTMLImageElement>(`img[data-asset="${assetId}"]`)
+  const isSmall = picture && picture.naturalWidth * picture.naturalHeight <= mostPixels
+  return isSmall ? draw(picture) : null
+}
+
+/** The pictures of the selected blocks, which may never have been on the page. */
+let prepared = new Map<string, string | null>()
+
+const readPicture = async (assetId: string): Promise<string | null> => {
+  const file = await readAsset(assetId)
+  const address = URL.createObjectURL(new Blob([file], { type: (await imageMimeOf(file)) ?? "" }))
+  try {
+    const picture = new Image()
+    picture.src = address
+    await picture.decode()
+    return draw(picture)
+  } finally {
+    URL.revokeObjectURL(address)
+  }
+}
+
 /**
- * Returns a function that gives the pictures of one copy. The clipboard doesn't wait for files, so
- * only pictures that are on the page are included.
+ * Reads the pictures that may be copied next. The clipboard doesn't wait for files, so they must be there
+ * before.
  */
+export const preparePictures = async (assetIds: readonly string[]): Promise<void> => {
+  const known = prepared
+  const next = new Map<string, string | null>()
+  prepared = next
+  let remaining = mostTogether
+  for (const id of assetIds) {
+    if (!isAssetId(id) || next.has(id)) continue
+    const data = known.get(id) ?? (await readPicture(id).catch(() => null))
+    // Other blocks were selected in the meantime.
+    if (prepared !== next) return
+    next.set(id, data)
+    remaining -= data?.length ?? 0
+    if (remaining <= 0) return
+  }
+}
+
+/** Returns a function that gives the pictures of one copy. */
 export const pictureData = (): ((assetId: string) => string | null) => {
   let remaining = mostTogether
   return assetId => {
-    const picture = isAssetId(assetId)
-      ? document.querySelector<HTMLImageElement>(`img[data-asset="${assetId}"]`)
-      : null
-    const data = picture && remaining > 0 ? draw(picture) : null
+    const isWanted = isAssetId(assetId) && remaining > 0
+    const data = isWanted ? (prepared.get(assetId) ?? onPage(assetId)) : null
     remaining -= data?.length ?? 0
     return data
   }
