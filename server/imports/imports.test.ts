@@ -200,6 +200,8 @@ test("what notes say about themselves becomes properties of the type that they n
   const properties = [
     property("Authors", "object", { multiple: true, targetClassId: classIds.person }),
     property("Year", "number"),
+    property("Price", "number"),
+    property("Weight", "number"),
     property("Status", "label", { options: readOptions }),
     property("Read on", "date"),
     property("Owned", "checkbox"),
@@ -223,6 +225,8 @@ test("what notes say about themselves becomes properties of the type that they n
       '  - "[[Ada Roe]]"',
       '  - "[[Bo Li|Bo]]"',
       "year: 1999",
+      "price: 12,90",
+      "weight: 1,250",
       "status: read",
       "read on: 2026-03-02",
       "owned: true",
@@ -255,6 +259,7 @@ test("what notes say about themselves becomes properties of the type that they n
     {
       Authors: [idOf("Ada Roe"), idOf("Bo Li")],
       Year: 1999,
+      Price: 12.9,
       Status: ["done"],
       "Read on": "2026-03-02",
       Owned: true,
@@ -263,7 +268,7 @@ test("what notes say about themselves becomes properties of the type that they n
       layout: "document",
       tags,
     },
-    ["text doi: https://doi.org/10.1/x", "code pages: 12", "text It fades."],
+    ["text doi: https://doi.org/10.1/x", "code weight: 1,250\npages: 12", "text It fades."],
   ])
   expect(seen("Sleep")).toEqual([
     "paper",

@@ -18,6 +18,7 @@ import {
   type PropertyDefinition,
   type PropertyOption,
 } from "#model/objects/propertyKinds.ts"
+import { readNumber } from "#model/objects/writtenNumbers.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
 import type { ImportNames } from "./importNames.ts"
@@ -95,7 +96,7 @@ const optionIds = ({ options = [] }: PropertyDefinition, names: readonly string[
   const ids = names.map(name => {
     // Earlier exports wrote the full name of a level.
     const isNamed = (option: PropertyOption) =>
-      [optionWords, optionLabel].some(label =>
+      [optionWords, optionLabel, ({ name }: PropertyOption) => name].some(label =>
         keysOf(language => label(option, language)).includes(titleKey(name)),
       )
     return options.find(isNamed)?.id
@@ -103,10 +104,14 @@ const optionIds = ({ options = [] }: PropertyDefinition, names: readonly string[
   return ids.includes(undefined) ? undefined : [...new Set(ids)]
 }
 
-/** Undefined if the number couldn't be stored exactly. */
-const readNumber = (text: string): number | undefined => {
-  const number = Number(text)
-  const isExact = /^[-+]?\d{1,15}(?:\.\d+)?$/.test(text) || String(number) === text
+/**
+ * Undefined if the number couldn't be stored exactly, or could be two. Programs always write decimals behind a
+ * point.
+ */
+const numberOf = (text: string): number | undefined => {
+  const read = readNumber(text)
+  const number = typeof read === "number" ? read : read.sign === "." ? read.asDecimal : Number.NaN
+  const isExact = (!/\s/.test(text) && Math.abs(number) < 1e15) || String(number) === text
   return isExact && Number.isFinite(number) ? number : undefined
 }
 
@@ -130,7 +135,7 @@ const readValue = (
   const { value } = kindInfo(property.kind)
   switch (value) {
     case "number":
-      return readNumber(text)
+      return numberOf(text)
     case "boolean":
       return /^(?:true|false)$/i.test(text) ? text.toLowerCase() === "true" : undefined
     case "options":

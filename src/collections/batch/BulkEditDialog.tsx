@@ -81,8 +81,8 @@ const readOp = (
   const written = text.trim()
   const typed = typedValueOf(field.kind)
   if (!written || !typed) return null
-  const value = typed.read(written)
-  return value === undefined ? translate(typed.problem!) : { op: "set", value }
+  const read = typed.read(written)
+  return typeof read === "string" ? read : { op: "set", value: read.value }
 }
 
 const namedCount = 3

@@ -26,7 +26,7 @@ import {
   Waypoints,
 } from "lucide-react"
 import type { ComponentType, ReactNode } from "react"
-import type { MessageKey } from "#model/i18n/messages.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isHttpUrl } from "#model/links/httpUrl.ts"
 import {
@@ -53,7 +53,7 @@ import { selectedOptions } from "#model/objects/propertyValues.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { LinkedObjects } from "#shared/objectDisplay/LinkedObjects.tsx"
-import { propertyValueText, readNumber } from "#shared/objectDisplay/propertyText.ts"
+import { propertyValueText, readTypedNumber } from "#shared/objectDisplay/propertyText.ts"
 import { AliasesEditor } from "../links/AliasesEditor.tsx"
 import { ObjectLinksValue } from "../links/ObjectLinks.tsx"
 import { TagsRow } from "../links/Tags.tsx"
@@ -81,10 +81,8 @@ interface TypedValue {
   readonly type: "text" | "date"
   readonly inputMode?: "decimal" | "url"
   readonly placeholder?: string
-  /** Reads the typed text; undefined if it isn't a valid value. */
-  readonly read: (text: string) => unknown
-  /** The message for an invalid text. */
-  readonly problem?: MessageKey
+  /** Reads the typed text. If it isn't a valid value, the answer says why. */
+  readonly read: (text: string) => { readonly value: unknown } | string
 }
 
 interface PropertyKindView {
@@ -99,7 +97,7 @@ interface PropertyKindView {
   readonly typed: TypedValue | null
 }
 
-const typedText: TypedValue = { type: "text", read: text => text }
+const typedText: TypedValue = { type: "text", read: value => ({ value }) }
 
 const propertyKindViews: Readonly<Record<PropertyKind, PropertyKindView>> = {
   text: { icon: Type, editor: props => <TextValue {...props} />, typed: typedText },
@@ -110,10 +108,9 @@ const propertyKindViews: Readonly<Record<PropertyKind, PropertyKindView>> = {
       type: "text",
       inputMode: "decimal",
       read: text => {
-        const number = readNumber(text)
-        return Number.isNaN(number) ? undefined : number
+        const read = readTypedNumber(text)
+        return typeof read === "string" ? read : { value: read }
       },
-      problem: "objectTypes.notANumber",
     },
   },
   label: {
@@ -134,7 +131,7 @@ const propertyKindViews: Readonly<Record<PropertyKind, PropertyKindView>> = {
   date: {
     icon: Calendar,
     editor: props => <DateValue {...props} />,
-    typed: { type: "date", read: text => text },
+    typed: { type: "date", read: value => ({ value }) },
   },
   checkbox: {
     icon: ToggleLeft,
@@ -160,8 +157,7 @@ const propertyKindViews: Readonly<Record<PropertyKind, PropertyKindView>> = {
       type: "text",
       inputMode: "url",
       placeholder: "https://",
-      read: text => (isHttpUrl(text) ? text : undefined),
-      problem: "objectTypes.invalidUrl",
+      read: text => (isHttpUrl(text) ? { value: text } : translate("objectTypes.invalidUrl")),
     },
   },
   object: {

@@ -26,7 +26,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popove
 import { classNames } from "#shared/lib/classNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
-import { formatDateTime, readNumber, shortenUrl } from "#shared/objectDisplay/propertyText.ts"
+import { formatDateTime, readTypedNumber, shortenUrl } from "#shared/objectDisplay/propertyText.ts"
 import { refusalReason } from "../fields/refusalReason.ts"
 import { AddValueButton, valueClass } from "./PropertyGrid.tsx"
 
@@ -72,10 +72,10 @@ export const NumberValue = ({ object, property }: PropertyValueProps) => {
       placeholder={translate("propertyList.empty")}
       allowEmpty
       keepRejectedDraft
-      errorFor={() => translate("objectTypes.notANumber")}
+      errorFor={readTypedNumber}
       onCommit={text => {
-        const number = text.trim() ? readNumber(text) : undefined
-        return !Number.isNaN(number) && writePropertyValue(object, property, number)
+        const number = text.trim() ? readTypedNumber(text) : undefined
+        return typeof number !== "string" && writePropertyValue(object, property, number)
       }}
       inputClassName="field-plain tabular-nums"
     />

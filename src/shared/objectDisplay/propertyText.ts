@@ -3,9 +3,11 @@
  */
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
 import { intlLocale, type Language } from "#model/i18n/languages.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { yearProperties } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { readNumber } from "#model/objects/writtenNumbers.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
 /** Removes the scheme, and the middle of a long address. */
@@ -27,14 +29,22 @@ const numberText = (value: number, { id }: PropertyDefinition, language: Languag
     ? String(value)
     : new Intl.NumberFormat(intlLocale(language), numberFormat).format(value)
 
+/** Whether one of the languages of the device writes decimals behind a comma. */
+const hasDecimalComma = (): boolean =>
+  navigator.languages.some(language => new Intl.NumberFormat(language).format(0.5).includes(","))
+
 /**
- * Reads a typed number, which may have separators and the wide digits of Chinese keyboards. NaN for
- * other texts.
+ * Reads a typed number. A text says why there is none. "1,250" and "1.250" are read as the application shows
+ * numbers, unless somebody is used to the opposite.
  */
-export const readNumber = (text: string): number => {
-  const digits = text.normalize("NFKC").replace(/[,\s]/g, "")
-  const number = digits ? Number(digits) : Number.NaN
-  return Number.isFinite(number) ? number : Number.NaN
+export const readTypedNumber = (text: string): number | string => {
+  const read = readNumber(text)
+  if (typeof read === "number") {
+    return Number.isNaN(read) ? translate("objectTypes.notANumber") : read
+  }
+  if (!hasDecimalComma()) return read.sign === "," ? read.asThousands : read.asDecimal
+  const [whole, decimal] = [String(read.asThousands), text.trim().replace(read.sign, ".")]
+  return translate("objectTypes.unclearNumber", { whole, decimal: `${decimal}0` })
 }
 
 /** Turns "2026-03-05T09:00/17:00" into "2026-03-05 09:00–17:00". */
