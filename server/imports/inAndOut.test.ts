@@ -43,7 +43,7 @@ const notes: readonly Station[] = [
     here: ["diagram "],
     // A drawing has no preview until somebody opens it.
     elsewhere: ["- [Drawing](assets/PICTURE.excalidraw)"],
-    again: ["bullet <Drawing: assets/PICTURE>"],
+    again: ["bullet <Drawing: PICTURE>"],
   },
   {
     path: "5 - 3 _is_ -.md",
