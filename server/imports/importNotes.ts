@@ -248,7 +248,8 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     const named: NewNote[] = []
     for (const object of names.takeNew()) {
       const { date } = object.properties
-      const note = { ...object, changedAt: isDayString(date) ? noonOf(date) : now }
+      const isPast = isDayString(date) && noonOf(date) < now
+      const note = { ...object, changedAt: isPast ? noonOf(date) : now }
       if (store.readRow("objects", object.id)) deleted.set(object.id, note)
       else named.push(note)
     }
@@ -257,6 +258,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     const assetsDone = images.count()
     notes = []
     bodies = []
+    folders.clear()
     blocks = 0
     const write = async () => {
       // A single note can name thousands of new ones.
