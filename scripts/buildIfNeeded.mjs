@@ -21,6 +21,8 @@ if (command) {
   const isBuilt = existsSync(join(root, `dist/server/${command}.js`))
   if (!isBuilt) run(`node scripts/buildServer.mjs ${command}`)
 } else if (!isBuildCurrent(root)) {
-  console.log("Building the application, which takes about a minute …")
+  console.log(
+    "Building the application, which takes about a minute and 1.2 GB of memory. For a smaller machine, see the README …",
+  )
   run("npm run build")
 }

@@ -1,9 +1,11 @@
 import { resolve } from "node:path"
 import { fail, readFolder } from "./settings.ts"
 import { backUp } from "./store/backups.ts"
+import { countAccounts, describeNotes } from "./store/dataFolder.ts"
 
 const { dataDir, folder = "backups" } = readFolder()
-const made = await backUp(dataDir, folder).catch(({ message }: Error) =>
+const made = await backUp(dataDir, folder, 1).catch(({ message }: Error) =>
   fail(`No backup was made: ${message}`),
 )
-console.log(`The backup of ${resolve(dataDir)} is in ${resolve(made)}`)
+const notes = describeNotes(countAccounts(made))
+console.log(`The backup of ${resolve(dataDir)}, with the ${notes}, is in ${resolve(made)}`)

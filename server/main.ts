@@ -4,6 +4,7 @@ import { setTimeout } from "node:timers/promises"
 import { fileURLToPath } from "node:url"
 import { fail, readSettings } from "./settings.ts"
 import { type RunningServer, startServer } from "./startServer.ts"
+import { countAccounts, describeNotes } from "./store/dataFolder.ts"
 
 const settings = readSettings()
 
@@ -69,17 +70,15 @@ endWithShell()
 const server = await startWhenPossible()
 
 /** Says where the notes are. Whoever has updated sees at once if the server has begun anew. */
-const describeData = ({ db }: RunningServer["store"]): string => {
+const describeData = (): string => {
   const folder = resolve(settings.dataDir)
-  const accounts = Number(db.prepare("SELECT count(*) FROM accounts").pluck().get())
-  if (accounts > 0) {
-    return `The notes of ${accounts === 1 ? "1 account" : `${accounts} accounts`} are in ${folder}`
-  }
+  const accounts = countAccounts(folder)
+  if (accounts > 0) return `The ${describeNotes(accounts)} are in ${folder}`
   return `${folder} is new: nobody has an account yet. If you have run morvi-os before, end it and start it with DATA_DIR=<the folder of your notes>. Earlier versions kept them in their own folder, in "data".`
 }
 
 console.log(`morvi-os is running at ${server.url}/app/`)
-console.log(describeData(server.store))
+console.log(describeData())
 
 for (const signal of ["SIGINT", "SIGTERM"] as const) {
   process.once(signal, () => void server.close().then(() => process.exit(0)))

@@ -1,14 +1,15 @@
 import { resolve } from "node:path"
 import { fail, readFolder } from "./settings.ts"
 import { restore } from "./store/backups.ts"
-import { restoreCommand } from "./store/dataFolder.ts"
+import { countAccounts, describeNotes, restoreCommand } from "./store/dataFolder.ts"
 
 const { dataDir, folder } = readFolder()
 if (folder === undefined) fail(`Which backup? ${restoreCommand(dataDir)}`)
-const { earlier, olderPasswords } = await restore(folder!, dataDir).catch(({ message }: Error) =>
+const { earlier, olderPasswords } = await restore(folder!, dataDir, 1).catch(({ message }: Error) =>
   fail(`The backup was not restored: ${message}`),
 )
-console.log(`The backup is now in ${resolve(dataDir)}
+const notes = describeNotes(countAccounts(dataDir))
+console.log(`The backup, with the ${notes}, is now in ${resolve(dataDir)}
 Start the server with that folder. Devices bring back what came after the backup,
 once people have signed in there again.`)
 if (olderPasswords.length > 0) {

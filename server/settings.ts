@@ -35,12 +35,18 @@ const readOptions = () => {
   }
 }
 
+/** People also give the whole address, as it stands in the browser. */
+const hostName = (text: string): string => {
+  const address = text.includes("://") ? text : `https://${text}`
+  return URL.canParse(address) ? new URL(address).hostname : text
+}
+
 /** The server's settings from the command line, or else from the environment. */
 export const readSettings = (otherDataDir = usualDataDir) => {
   const { port: text, "data-dir": dataDir, host, "public-host": names } = readOptions()
   const port = Number(text)
   if (!Number.isInteger(port) || port < 0 || port > 65_535) fail(`Not a port: ${text}`)
-  const publicHosts = names.split(",").map(name => name.trim())
+  const publicHosts = names.split(",").map(name => hostName(name.trim()))
   return { port, dataDir: dataDir || otherDataDir(), host, publicHosts }
 }
 

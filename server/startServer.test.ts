@@ -196,7 +196,10 @@ test("the application's files have their types, and a missing one is missing", a
   expect(wasm.headers.get("cache-control")).toContain("immutable")
   expect((await ask("/app/version.json")).headers.get("cache-control")).toBe("no-store")
   expect((await ask("/app/assets/client-old.js")).status).toBe(404)
-  expect((await ask("/")).headers.get("location")).toBe("/app/")
+  const short = await ask("/")
+  expect(short.headers.get("location")).toBe("/app/")
+  // Without a network, browsers follow it from memory.
+  expect(short.headers.get("cache-control")).toMatch(/max-age=\d{6}/)
   expect((await ask("/o/1/b/2")).headers.get("location")).toBe("/app/#/o/1/b/2")
 })
 

@@ -86,7 +86,14 @@ const crossSiteRefusal = (request: IncomingMessage): HttpError => {
  */
 const shortAnswer = 16 * 1024
 
-const toApp = (): Reply => redirect("/app/")
+/**
+ * Kept by browsers for a month, in seconds: without a network, the device's copy of the application only answers
+ * below `/app/`.
+ */
+const toApp = (rest = ""): Reply => ({
+  ...redirect(`/app/${rest}`, { "Cache-Control": `private, max-age=${30 * 24 * 3600}` }),
+  status: 302,
+})
 
 /** Without a build, the sign-in page is put into this page. */
 const emptyPage = "<!doctype html><title></title><body></body>"
@@ -97,15 +104,15 @@ const builtApp = (folder: string): AppSource => ({
 })
 
 const appRoutes = ({ serve }: AppSource): readonly Route[] => [
-  { method: "GET", path: "/", open: true, handle: toApp },
-  { method: "GET", path: "/app", open: true, handle: toApp },
+  { method: "GET", path: "/", open: true, handle: () => toApp() },
+  { method: "GET", path: "/app", open: true, handle: () => toApp() },
   { method: "GET", path: "/app/*", open: true, handle: serve },
   // The form in which people share links to objects. The application's own routes are in the fragment.
   {
     method: "GET",
     path: "/o/*",
     open: true,
-    handle: ({ url }) => redirect(`/app/#${url.pathname}${url.search}`),
+    handle: ({ url }) => toApp(`#${url.pathname}${url.search}`),
   },
 ]
 

@@ -118,6 +118,21 @@ test("a restore ends all sessions, and names those who have an older password ag
   expect(me.status).toBe(401)
 }, 60_000)
 
+test("a backup says whose notes it has, and there is none of a server without accounts", async () => {
+  const first = await run("main")
+  const backups = join(folder, "backups")
+  const empty = await run("backup", backups)
+  expect(empty).toMatchObject({ code: 1, said: expect.stringContaining("nobody has an account") })
+  expect(await readdir(backups)).toEqual([])
+  const nobodys = await backUp(dataDir, backups)
+  await signUp(first.url, "Ada")
+  const { said } = await run("backup", backups)
+  expect(said).toContain("the notes of 1 account")
+  await first.kill()
+  expect(await run("restore", nobodys)).toMatchObject({ code: 1 })
+  expect((await run("restore", said.trim().split(" ").at(-1)!)).said).toContain("of 1 account")
+}, 60_000)
+
 test("a second server says that the first is running, and ends", async () => {
   const first = await run("main")
   const second = await run("main")

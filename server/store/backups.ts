@@ -4,6 +4,7 @@ import { join, resolve } from "node:path"
 import Database from "better-sqlite3"
 import {
   closeToOthers,
+  countAccounts,
   DataFolderError,
   databaseIn,
   fileFolders,
@@ -105,9 +106,14 @@ const lastBackupIn = async (folder: string): Promise<string | undefined> =>
 
 /**
  * Copies all data of the server into a new folder in `target` and returns its path. The server can be
- * running: files are copied after the database that names them, and they never change.
+ * running: files are copied after the database that names them, and they never change. A server with fewer
+ * than `leastAccounts` isn't copied.
  */
-export const backUp = async (dataDir: string, target: string): Promise<string> => {
+export const backUp = async (
+  dataDir: string,
+  target: string,
+  leastAccounts = 0,
+): Promise<string> => {
   if (!existsSync(databaseIn(dataDir))) {
     throw new DataFolderError(`there are no notes in ${resolve(dataDir)}.`)
   }
@@ -121,6 +127,11 @@ export const backUp = async (dataDir: string, target: string): Promise<string> =
     if (!isDatabaseSound(databaseIn(unfinished))) {
       throw new DataFolderError(
         `the database in ${resolve(dataDir)} is damaged. Keep your earlier backups, and restart the server: it says what to do.`,
+      )
+    }
+    if (countAccounts(unfinished) < leastAccounts) {
+      throw new DataFolderError(
+        `nobody has an account in ${resolve(dataDir)}. Name the folder of your notes: DATA_DIR=<folder>`,
       )
     }
     for (const folder of fileFolders) {
@@ -189,8 +200,15 @@ interface Restored {
   readonly olderPasswords: readonly string[]
 }
 
-/** Replaces the server's data by a backup. Everybody has to sign in again. */
-export const restore = async (backup: string, dataDir: string): Promise<Restored> => {
+/**
+ * Replaces the server's data by a backup. Everybody has to sign in again. A backup with fewer than
+ * `leastAccounts` is refused.
+ */
+export const restore = async (
+  backup: string,
+  dataDir: string,
+  leastAccounts = 0,
+): Promise<Restored> => {
   const source = databaseIn(backup)
   if (!existsSync(source)) {
     const last = await lastBackupIn(backup)
@@ -202,6 +220,9 @@ export const restore = async (backup: string, dataDir: string): Promise<Restored
   }
   if (!isDatabaseSound(source)) {
     throw new DataFolderError(`the backup in ${resolve(backup)} is damaged. Take an earlier one.`)
+  }
+  if (countAccounts(backup) < leastAccounts) {
+    throw new DataFolderError(`nobody has an account in ${resolve(backup)}. Take another one.`)
   }
   const unlock = lockDataFolder(dataDir)
   const restoring = restoringIn(dataDir)

@@ -65,6 +65,20 @@ export const isDatabaseSound = (file: string): boolean => {
   }
 }
 
+/** How many people have an account on the server with this data folder, or had one when it was backed up. */
+export const countAccounts = (dataDir: string): number => {
+  const db = new Database(databaseIn(dataDir), { readonly: true, timeout: patienceMs })
+  try {
+    return Number(db.prepare("SELECT count(*) FROM accounts").pluck().get())
+  } finally {
+    db.close()
+  }
+}
+
+/** Says of how many people the notes are. */
+export const describeNotes = (accounts: number): string =>
+  `notes of ${accounts === 1 ? "1 account" : `${accounts} accounts`}`
+
 const closedIn = (dataDir: string): string => join(dataDir, "closed")
 
 const stateOf = (file: string): string => {
