@@ -227,6 +227,17 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
         (!isDeleted || bringsBack(job)) && !isSettled(store, objectId, oldId),
     ),
   )
+  // Links to lines of notes that stay away lead to the note, unless an earlier import has made the line.
+  for (const { objectId, marks, headings } of planned.filter(note => !wanted.has(note))) {
+    const isMissing = (key: string): boolean =>
+      store.readRow("blocks", importedId(spaceId, "block", key)) === undefined
+    for (const mark of marks.map(each => objectId + each)) {
+      if (isMissing(mark)) names.markedBlocks.delete(mark)
+    }
+    for (const heading of headings.map(anchor => `${objectId}#${anchor}`)) {
+      if (isMissing(heading)) names.headings.delete(heading)
+    }
+  }
   const lineIds = await findLineIds(task, wanted, readLines)
   const types = optionChanges(store, spaceId, plan.newOptions)
   if (types.length > 0) await ask("writePlainRows", types)

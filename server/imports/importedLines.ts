@@ -184,8 +184,10 @@ export const recogniseLines = (
   const known = new Map<ImportedLine, Row>()
   const taken = new Set<string>()
   const match = (line: ImportedLine, row: Row | undefined) => {
+    if (!row || taken.has(row.id)) return
+    // Imports before 2 January 2027 gave one line to two files of a day that said the same.
+    if (others.has(row.id) && !lastRows.has(row.id)) return
     // If the note has no lines at all any more, the whole text is written again.
-    if (!row || taken.has(row.id) || others.has(row.id)) return
     if (present.length === 0 && !isRowThere(row)) return
     known.set(line, row)
     taken.add(row.id)
@@ -280,5 +282,6 @@ export const recogniseLines = (
     }
     above = lastPlaces.get(known.get(line)?.id ?? "") ?? above
   }
-  return { present, siblingsOf, known, changed, isFromFile, isUntouched, isUnmoved, textOf }
+  const tests = { isFromFile, isUntouched, isUnmoved, textOf }
+  return { present, others, siblingsOf, known, changed, ...tests }
 }

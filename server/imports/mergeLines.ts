@@ -59,7 +59,7 @@ export const mergeLines = (upload: Upload, file: ImportedFile) => {
   const { rows } = upload
   const { objectId, lines } = file
   const spaceId = rows.read("objects", objectId)?.space_id ?? null
-  const { present, siblingsOf, known, changed, ...tests } = recogniseLines(upload, file)
+  const { present, others, siblingsOf, known, changed, ...tests } = recogniseLines(upload, file)
   const { isFromFile, isUntouched, isUnmoved, textOf } = tests
 
   const placeOf = createLinePlaces(rows)
@@ -135,8 +135,9 @@ export const mergeLines = (upload: Upload, file: ImportedFile) => {
   // Finally, the lines are deleted that are no longer in the file, and that nobody has edited here.
 
   const taken = new Set(Array.from(known.values(), ({ id }) => id))
+  const isLeft = ({ id }: Row): boolean => !taken.has(id) && !others.has(id)
   const gone = present.filter(
-    row => !taken.has(row.id) && isFromFile(row) && isUntouched(row) && isUnmoved(row),
+    row => isLeft(row) && isFromFile(row) && isUntouched(row) && isUnmoved(row),
   )
   const text = Array.from(allOf(lines), line => line.text).join("\n")
   const earlier = gone.length > 0 ? present.filter(isFromFile).map(textOf).join("\n") : ""
