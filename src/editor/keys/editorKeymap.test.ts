@@ -161,6 +161,16 @@ test.each<readonly [before: string, key: string, undone: string, again: string]>
   else expect(editor.draw()).toBe(again)
 })
 
+test("Enter links an address, and one undo only removes the link", () => {
+  const editor = new FakeEditor("see https://e.com|")
+  press(editor, "Enter")
+  expect(editor.draw()).toBe("see [https://e.com](https://e.com)\n|")
+  undo()
+  expect(editor.draw()).toBe("see https://e.com\n|")
+  undo()
+  expect(editor.draw()).toBe("see https://e.com|")
+})
+
 test("a fence names the language", () => {
   const langOf = (drawing: string) => {
     press(new FakeEditor(drawing), "Enter")

@@ -38,13 +38,14 @@ import {
   outlineStore,
   setEditing,
   setSelection,
+  setUndoCaret,
 } from "#model/store/outlineStore.ts"
 import { runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { isMacPlatform } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { isCaretOnEdgeLine, shownCaret } from "../surface/caret.ts"
 import { contentBetween, textBefore, textEnd } from "../surface/editorText.ts"
-import { breakLine, linkAddressAtCaret } from "../surface/inputRules.ts"
+import { breakLine, dispatchConversion, linkAddressAtCaret } from "../surface/inputRules.ts"
 import { isInCode, showInlineCodeHint, toggleInlineCode } from "../surface/markCommands.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { codeKeyRules } from "./codeKeys.ts"
@@ -255,8 +256,7 @@ const makeDivider = ({ id, view, state }: KeyPress): boolean => {
 const leaveMedia = ({ id }: KeyPress) => dispatchAndFocus({ type: "leaveMedia", id })
 
 const splitBlock = (press: KeyPress): void => {
-  const { id } = press
-  const state = press.state.apply(linkAddressAtCaret(press.state.tr))
+  const { id, state } = press
   const { from, to } = state.selection
   dispatchAndFocus({
     type: "split",
@@ -264,6 +264,13 @@ const splitBlock = (press: KeyPress): void => {
     before: contentBetween(state, 1, from),
     after: contentBetween(state, to, textEnd(state.doc)),
     bulletAsPlain: isOutline(press),
+  })
+  const { tr } = state
+  if (!linkAddressAtCaret(tr)) return
+  const content = contentBetween(state.apply(tr), 1, from)
+  historyGroup(() => {
+    dispatch({ type: "setContent", id, content })
+    setUndoCaret(0, outlineStore.getState().editing?.id)
   })
 }
 
@@ -328,8 +335,8 @@ const leaveCell = (press: KeyPress): boolean => {
 
 /** Moves to the next or previous cell. Behind the last one, a new row is added. */
 const moveToNextCell = ({ id, pane, cell, shift, view, state }: KeyPress): void => {
-  const linked = linkAddressAtCaret(state.tr)
-  if (linked.docChanged) view.dispatch(linked)
+  const { tr } = state
+  if (linkAddressAtCaret(tr)) dispatchConversion(view, tr)
   const cells = tableCellsOf(pane.tree.blocks.get(id)) ?? []
   const columns = cells[0]?.length || 1
   const [row, column] = cell!
@@ -393,7 +400,7 @@ const cellRules: readonly KeyRule[] = [
   { key: "Escape", do: selectBlock },
   {
     key: "Enter",
-    do: press => (press.mod ? leaveMedia(press) : press.view.dispatch(breakLine(press.state.tr))),
+    do: press => (press.mod ? leaveMedia(press) : breakLine(press.view, press.state.tr)),
   },
   { key: "Tab", do: moveToNextCell },
   { key: "Backspace", at: "start", do: doNothing },

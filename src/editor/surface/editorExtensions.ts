@@ -16,8 +16,8 @@ import { breakLine, inputRules } from "./inputRules.ts"
 import { plainChips, toggleMark } from "./markCommands.ts"
 import { flushPendingInput } from "./viewInternals.ts"
 
-const endLine: Command = ({ tr }, dispatch) => {
-  dispatch?.(breakLine(tr))
+const endLine: Command = ({ tr }, _dispatch, view) => {
+  breakLine(view!, tr)
   return true
 }
 

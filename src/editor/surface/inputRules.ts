@@ -18,6 +18,15 @@ import { isInCode } from "./markCommands.ts"
 
 const { code, link } = editorSchema.marks
 
+/** Converts typed text as a step of its own, so that an undo restores the text as it was typed. */
+export const dispatchConversion = (view: EditorView, change: Transaction): void => {
+  const caret = view.state.selection.from - textStart
+  historyGroup(() => {
+    view.dispatch(change)
+    setUndoCaret(caret)
+  })
+}
+
 /** Passed to the Markdown reader so that it finds no links. */
 const linkMark: InlineMark = { type: "link", attrs: { href: "" } }
 
@@ -174,19 +183,20 @@ const addressRule: InputRule = (change, text) => {
   return true
 }
 
-/** Links an address at the end of a line, together with the change that ends the line. */
-export const linkAddressAtCaret = (change: Transaction): Transaction => {
-  const { doc, selection } = change
-  if (!holdsCode(change)) addressRule(change, `${writtenText(doc, selection.from)}\n`)
-  return change
-}
+/** Links an address that ends at the caret. */
+export const linkAddressAtCaret = (change: Transaction, caret = change.selection.from): boolean =>
+  !holdsCode(change) && addressRule(change, `${writtenText(change.doc, caret)}\n`)
 
 /** Breaks the line within the block. */
-export const breakLine = (change: Transaction): Transaction =>
-  (holdsCode(change)
+export const breakLine = (view: EditorView, change: Transaction): void => {
+  const end = change.selection.from
+  const broken = holdsCode(change)
     ? change.insertText("\n")
-    : linkAddressAtCaret(change).replaceSelectionWith(editorSchema.nodes.hardBreak.create())
-  ).scrollIntoView()
+    : change.replaceSelectionWith(editorSchema.nodes.hardBreak.create())
+  view.dispatch(broken.scrollIntoView())
+  const linked = view.state.tr
+  if (linkAddressAtCaret(linked, end)) dispatchConversion(view, linked)
+}
 
 const rules = [emphasisRule, linkRule, addressRule]
 
@@ -201,15 +211,9 @@ const applyRules = (change: Transaction): Transaction | null => {
   return rules.some(rule => rule(change, text)) ? change.ensureMarks(marks) : null
 }
 
-/** Applies the rules as a step of its own, so that an undo restores the text as it was typed. */
 const convertTyped = (view: EditorView): void => {
   const change = applyRules(view.state.tr)
-  if (!change) return
-  const caret = view.state.selection.from - textStart
-  historyGroup(() => {
-    view.dispatch(change)
-    setUndoCaret(caret)
-  })
+  if (change) dispatchConversion(view, change)
 }
 
 /** Chinese punctuation can come from an input method, as a composition of its own. */

@@ -440,15 +440,15 @@ export const historyGroup = (run: () => void): void => {
 }
 
 /**
- * Sets where the caret goes when the newest step is undone: to where it was
- * before typed text was converted.
+ * Sets where the caret goes when the newest step is undone: to where it was before typed text was converted,
+ * which can be in another line by now.
  */
-export const setUndoCaret = (caret: number): void =>
+export const setUndoCaret = (caret: number, id?: string): void =>
   setState(({ undoStack }) => {
     const newest = undoStack.at(-1)
     const editing = newest?.before?.editing
     if (!editing) return {}
-    const before = { editing: { ...editing, caret } }
+    const before = { editing: { ...editing, ...(id && { id }), caret } }
     return { undoStack: [...undoStack.slice(0, -1), { ...newest, before }] }
   })
 
