@@ -1,6 +1,6 @@
 /** Single letters are commands only after the user has left the text on purpose. */
-import type { Page } from "playwright-core"
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import type { CDPSession, Page } from "playwright-core"
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from "vitest"
 import { newCustomClass } from "#model/objects/classDefinitions.ts"
 import type { PropertyDefinition, PropertyKind } from "#model/objects/propertyKinds.ts"
 import {
@@ -51,6 +51,7 @@ const menuNotes = menuChoices.flatMap((_, index) =>
 
 let app: TestApp
 let page: Page
+let devtools: CDPSession
 let ids: SeededDevice["ids"]
 let errors: string[]
 
@@ -70,6 +71,7 @@ beforeAll(async () => {
   const seeded = await openWithNotes(app, "Clerk", notes, {}, [company])
   ids = seeded.ids
   page = await openNote(seeded.device, ids.Acme)
+  devtools = await page.context().newCDPSession(page)
   errors = collectErrors(page)
 })
 afterAll(() => app.close())
@@ -427,6 +429,7 @@ test("in reading mode the menu of a line brings no caret, and what is typed chan
     await page.evaluate(value => localStorage.setItem("plenk-os:reading-mode", value), mode)
     await page.reload()
   }
+  onTestFinished(() => setMode("off"))
   await setMode("on")
   for (const [index, [choices]] of menuChoices.entries()) {
     await go(`/o/${ids[`only read ${index}`]}`)
@@ -437,11 +440,10 @@ test("in reading mode the menu of a line brings no caret, and what is typed chan
     if (choices.includes("Turn into a task")) await page.locator("[data-task-block]").waitFor()
     await page.waitForTimeout(300)
     const before = await surroundings()
-    await page.keyboard.type("dad had a map", { delay: 20 })
+    await typeAtPace(devtools, "dad had a map", 20)
     await page.waitForTimeout(300)
     expect(await surroundings(), choices.join()).toEqual(before)
   }
-  await setMode("off")
 })
 
 const noteShown = () =>
@@ -633,7 +635,6 @@ test("on a screen without a text a word gives one command at the most", async ()
   await page.locator("canvas").first().waitFor()
   await page.keyboard.press("Escape")
   const { look, place } = await surroundings()
-  const devtools = await page.context().newCDPSession(page)
   await typeAtPace(devtools, "eggs and pans", 60)
   const after = await surroundings()
   expect([after.look, after.place]).toEqual([look, place])
