@@ -8,9 +8,9 @@ import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { className, noteClasses } from "#model/objects/classRegistry.ts"
-import { isLive } from "#model/objects/objectRecord.ts"
+import { liveOfClass } from "#model/objects/objectGroups.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
-import { nameMatcher } from "#model/titles/nameMatching.ts"
+import { rankObjectsByTitle } from "#model/titles/nameMatching.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { insertFromDialog } from "#outline/media/dialogs/insertFromDialog.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -18,6 +18,7 @@ import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { useKeptText } from "#shared/controls/keptFields.ts"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { firstOf } from "#shared/lib/firstOf.ts"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
@@ -80,15 +81,12 @@ export const CreateDatabaseDialog = ({
   const candidates = kinds.map(id => ({ id, name: className(id) }))
   const kind = picked ?? classForDatabaseName(title, candidates, databaseClassKeywords)
 
-  const matchOf = nameMatcher(title)
-  const existing = onlyCreate
-    ? []
-    : [...objects.values()]
-        .filter(
-          object => object.objectClassId === classIds.database && isLive(object) && matchOf(object),
-        )
-        .sort((a, b) => collatorOf(currentLanguage()).compare(a.title, b.title))
-        .slice(0, listedCount)
+  const databases = onlyCreate ? [] : [...liveOfClass(objects, classIds.database).values()]
+  const existing = title.trim()
+    ? rankObjectsByTitle(databases, title, listedCount).map(({ object }) => object)
+    : firstOf(databases, listedCount, (a, b) =>
+        collatorOf(currentLanguage()).compare(a.title, b.title),
+      )
 
   const choose = (id: string) => {
     forgetText()

@@ -1,7 +1,7 @@
 import { useState } from "react"
 import { liveObjects } from "#data/objects/findObjects.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { nameMatcher } from "#model/titles/nameMatching.ts"
+import { rankObjectsByTitle } from "#model/titles/nameMatching.ts"
 import { isTag } from "#model/titles/objectNames.ts"
 import { compareTitlesZh } from "#model/titles/titleKeys.ts"
 import {
@@ -12,6 +12,7 @@ import {
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { firstOf } from "#shared/lib/firstOf.ts"
 
 const shownTags = 60
 
@@ -26,12 +27,11 @@ interface TagPickDialogProps {
 /** Asks for the tag that other tags are merged into or moved under. */
 export const TagPickDialog = ({ mode, exclude, onClose, onPick }: TagPickDialogProps) => {
   const [query, setQuery] = useState("")
-  const matchOf = nameMatcher(query)
   const isMerge = mode === "merge"
-  const tags = liveObjects()
-    .filter(tag => isTag(tag) && !exclude.has(tag.id) && matchOf(tag))
-    .sort(compareTitlesZh)
-    .slice(0, shownTags)
+  const offered = liveObjects().filter(tag => isTag(tag) && !exclude.has(tag.id))
+  const tags = query.trim()
+    ? rankObjectsByTitle(offered, query, shownTags).map(({ object }) => object)
+    : firstOf(offered, shownTags, compareTitlesZh)
   const pick = (tagId: string | null) => {
     onClose()
     onPick(tagId)
