@@ -9,17 +9,10 @@ import {
 } from "#data/api/debouncedSearch.ts"
 import type { ServerHit } from "#data/api/readEndpoints.ts"
 import { dataStore } from "#data/store/dataStore.ts"
-import {
-  normalizePart,
-  type ObjectPart,
-  objectParts,
-  parseTreeKey,
-  treeKey,
-} from "#model/blocks/block.ts"
+import { normalizePart, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
 import { createLineSearch, searchableText } from "#model/find/lineSearch.ts"
 import { searchTerms } from "#model/find/searchTerms.ts"
 import { blockSearchText } from "#model/links/mediaFiles.ts"
-import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { plainKey } from "#model/titles/titleKeys.ts"
 
@@ -32,15 +25,15 @@ export interface PaletteHit {
 
 const limits = { asked: 24, shown: 12 }
 
-/** Joins both lists. The hits in the open note win, since they are up to date. */
+/** Joins both lists. The hits from memory win, since they are up to date. */
 const mergeBlockHits = (
   own: readonly PaletteHit[],
-  others: readonly PaletteHit[],
+  stored: readonly PaletteHit[],
   noteId: string | null,
   max: number,
-): PaletteHit[] => [...own, ...others.filter(({ objectId }) => objectId !== noteId)].slice(0, max)
+): PaletteHit[] => [...own, ...stored.filter(({ objectId }) => objectId !== noteId)].slice(0, max)
 
-const hitsInNote = (noteId: string, query: string): PaletteHit[] => {
+const openNoteHits = (noteId: string, query: string): PaletteHit[] => {
   const { trees, objects } = outlineStore.getState()
   const titleOf = (id: string) => objects.get(id)?.title ?? ""
   const search = createLineSearch(query)
@@ -56,16 +49,6 @@ const hitsInNote = (noteId: string, query: string): PaletteHit[] => {
     .map(line => ({ ...line, rank: found.areApart ? 0 : search.rankOf(line) }))
     .sort((a, b) => a.rank - b.rank || b.time - a.time)
     .map(({ hit }) => hit)
-}
-
-/** The notes whose lines are in memory, the last changed first. */
-const loadedNotes = (): string[] => {
-  const { trees, objects } = outlineStore.getState()
-  return [...new Set([...trees.keys()].map(key => parseTreeKey(key).objectId))]
-    .flatMap(id => objects.get(id) ?? [])
-    .filter(isLive)
-    .sort((a, b) => b.lastUpdated - a.lastUpdated)
-    .map(({ id }) => id)
 }
 
 const serverHit = ({ id, object_id, part, text }: ServerHit): PaletteHit => ({
@@ -86,18 +69,32 @@ const nothing: Found = { query: "", hits: [], failure: null }
 export const usePaletteBlockHits = (text: string): Pick<Found, "hits" | "failure"> => {
   const [found, setFound] = useState(nothing)
   const search = useMemo(() => {
-    const show = (query: string, rows: readonly ServerHit[], failure: SearchFailure | null) => {
+    const limit = limits.asked
+    const foundWith = (
+      query: string,
+      rows: readonly ServerHit[],
+      failure: SearchFailure | null,
+    ): Found => {
       const noteId = outlineStore.getState().panes.get("main")?.objectId ?? null
-      const own = noteId ? hitsInNote(noteId, query) : []
-      // Without the server, the device searches what it has at hand.
-      const others = failure ? loadedNotes().flatMap(id => hitsInNote(id, query)) : []
-      const hits = mergeBlockHits(own, [...others, ...rows.map(serverHit)], noteId, limits.shown)
-      setFound({ query, hits, failure })
+      const own = noteId ? openNoteHits(noteId, query) : []
+      return {
+        query,
+        hits: mergeBlockHits(own, rows.map(serverHit), noteId, limits.shown),
+        failure,
+      }
+    }
+    const searchHere = async (query: string, failure: SearchFailure | null) => {
+      setFound(foundWith(query, [], failure))
+      const { rows } = await dataStore.searchDevice({ query, limit })
+      // The server may have answered meanwhile.
+      setFound(now =>
+        now.query === query && now.failure ? foundWith(query, rows, now.failure) : now,
+      )
     }
     return createDebouncedSearch(
-      (query, signal) => dataStore.searchBlocks({ query, limit: limits.asked, signal }),
-      ({ rows }, query) => show(query, rows, null),
-      (error, query) => show(query, [], toastSearchFailure(error)),
+      (query, signal) => dataStore.searchBlocks({ query, limit, signal }),
+      ({ rows }, query) => setFound(foundWith(query, rows, null)),
+      (error, query) => void searchHere(query, toastSearchFailure(error)).catch(() => {}),
     )
   }, [])
   useEffect(() => void search.search(text), [search, text])

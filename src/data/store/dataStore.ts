@@ -30,6 +30,7 @@ import {
   waitBody,
 } from "./blockRows.ts"
 import { deleteClass, listClasses, saveClass } from "./classRows.ts"
+import { searchDevice } from "./deviceSearch.ts"
 import {
   backlinks,
   blockBacklinks,
@@ -172,6 +173,7 @@ const operations = {
   blockBacklinks: { run: blockBacklinks, queue: "inSteps", inMemory: "runs" },
 
   searchBlocks: { run: searchBlocks, queue: "free", inMemory: "runs" },
+  searchDevice: { run: searchDevice, queue: "free", inMemory: "runs" },
   searchGroups: { run: searchGroups, queue: "free", inMemory: "runs" },
   searchInObjects: { run: searchInObjects, queue: "free", inMemory: "runs" },
   unlinkedMentions: { run: unlinkedMentions, queue: "free", inMemory: "runs" },

@@ -48,6 +48,7 @@ test.each<[string, string, boolean, number[][]]>([
   ],
   ["12\u00a0km", "12 km", true, [[0, 5]]],
   ["Café", "cafe", false, []],
+  ["„Haus“", '"haus"', false, [[0, 6]]],
   ["😀", "\ud83d", true, []],
   [
     "x".repeat(300_000),

@@ -8,8 +8,8 @@ import { accents, plainKey, straightQuotes } from "../titles/titleKeys.ts"
 export const escapePattern = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&")
 
 const signs: Readonly<Record<string, string>> = {
-  "'": "['\u2018\u2019\u02bc]",
-  '"': '["\u201c\u201d]',
+  "'": "['\u2018-\u201a\u02bc]",
+  '"': '["\u201c-\u201e]',
   " ": "[^\\S\\n]",
 }
 
@@ -40,7 +40,7 @@ const lettersTypedAs = (): ReadonlyMap<string, string> => {
 }
 
 /** "ss" may stand for "ß", and "é" may be written as two characters. */
-const typedUnits = /ss|ae|oe|th|./gsu
+const typedUnits = /ss|ae|oe|th|./gisu
 
 const looseLetter = (letter: string): string => {
   const others = lettersTypedAs().get(letter.toLowerCase()) ?? ""

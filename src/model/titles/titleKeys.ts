@@ -8,7 +8,7 @@ const halfWidth = (text: string): string => text.replace(/[\uff01-\uff5e]/g, toA
 
 /** Phones type curly quotes, and people search with straight ones. */
 export const straightQuotes = (text: string): string =>
-  text.replace(/[\u2018\u2019\u02bc]/g, "'").replace(/[\u201c\u201d]/g, '"')
+  text.replace(/[\u2018-\u201a\u02bc]/g, "'").replace(/[\u201c-\u201e]/g, '"')
 
 /**
  * The form in which texts are searched. Every letter stays one letter, so that an

@@ -86,9 +86,9 @@ export const failuresTexts = {
     "The server isn’t answering. So far, only this device was searched",
   ],
   "errors.searchOffline": [
-    "离线时无法搜索全文",
-    "離線時無法搜尋全文",
-    "Full-text search needs a connection",
+    "离线时无法搜索所有正文",
+    "離線時無法搜尋所有內文",
+    "Not all texts can be searched without a connection",
   ],
   "errors.serverBusy": [
     "服务器繁忙，请稍后再试",
