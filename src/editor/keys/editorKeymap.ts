@@ -225,9 +225,12 @@ const applyPrefix = (press: KeyPress): boolean => {
   const sign = textBefore(state)
   const kind = isCaret ? typedKind(sign) : null
   const content = contentBetween(state, state.selection.from, textEnd(state.doc))
-  if (!kind || (kind === "numbered" && !beginsList(press, sign, content))) return false
+  const isKept = kind === "numbered" && !beginsList(press, sign, content)
+  if (!kind || (isKept && press.kind !== "numbered")) return false
   view.dispatch(state.tr.insertText(" "))
-  convert({ type: "applyMarkdownKind", id, kind, content })
+  // Whoever writes another number in a list means that one, and not both.
+  if (isKept) convert({ type: "setKind", ids: [id], kind: null })
+  else convert({ type: "applyMarkdownKind", id, kind, content })
   return true
 }
 

@@ -14,8 +14,10 @@ const longestSide = 1200
  */
 const mostCharacters = 400_000
 const mostTogether = 4_000_000
-/** Larger photos are skipped, as drawing them would block the page for too long. */
+/** Larger photos on the page are skipped in a copy, as drawing them would block it for too long. */
 const mostPixels = 4_000_000
+/** So many pictures are read for a copy that may never come. */
+const mostPrepared = 40
 
 const draw = (picture: HTMLImageElement): string | null => {
   const { naturalWidth: width, naturalHeight: height } = picture
@@ -61,8 +63,7 @@ export const preparePictures = async (assetIds: readonly string[]): Promise<void
   const next = new Map<string, string | null>()
   prepared = next
   let remaining = mostTogether
-  for (const id of assetIds) {
-    if (!isAssetId(id) || next.has(id)) continue
+  for (const id of [...new Set(assetIds)].filter(isAssetId).slice(0, mostPrepared)) {
     const data = known.get(id) ?? (await readPicture(id).catch(() => null))
     // Other blocks were selected in the meantime.
     if (prepared !== next) return
