@@ -115,10 +115,12 @@ const withTitles = (notes: readonly ReadNote[], { hasFolders, readDay }: SourceC
     const { title, day } = note
     if (day !== null) return { ...note, folder: "", pathTitle: title }
     const folders = foldersOf(note, isExport)
-    const pathTitle = joinTitlePath([...folders, title])
+    const whole = joinTitlePath([...folders, title])
     const isClear = namesakes.get(titleKey(title))!.length === 1 && readDay(title) === null
-    const folder = hasFolders ? joinTitlePath(folders) : ""
-    return { ...note, title: isClear ? title : pathTitle, folder, pathTitle }
+    const clear = isClear ? title : whole
+    return hasFolders
+      ? { ...note, title: clear, folder: joinTitlePath(folders), pathTitle: whole }
+      : { ...note, title: clear, folder: "", pathTitle: clear }
   })
 }
 
