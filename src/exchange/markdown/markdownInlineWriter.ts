@@ -176,13 +176,19 @@ const writeEmphasis = (
   options: MarkdownOptions,
 ): string => {
   let written = ""
+  /** The last character of `written`, which would be slow to read from a growing text. */
+  let last = before
+  const write = (text: string) => {
+    written += text
+    last = text.slice(-1) || last
+  }
   for (let at = 0; at < runs.length; ) {
     const run = runs[at]!
     const [delimiter] = run.delimiters.toSorted(
       (a, b) => lengthOf(runs, at, b) - lengthOf(runs, at, a),
     )
     if (delimiter === undefined) {
-      written += run.text
+      write(run.text)
       at++
       continue
     }
@@ -191,16 +197,14 @@ const writeEmphasis = (
     const next = runs[end]
     const [first] = next && isPlain(next) ? next.nodes : []
     const nextText = first?.type === "text" && !has(first, "code") ? first.text.charAt(0) : ""
-    const [left, right] = options.isFile
-      ? [written.slice(-1) || before, next ? nextText : after]
-      : ["", ""]
+    const [left, right] = options.isFile ? [last, next ? nextText : after] : ["", ""]
     const inner = group.map(each => ({
       ...each,
       delimiters: each.delimiters.filter(other => other !== delimiter),
     }))
     const text = writeEmphasis(inner, left, right, options)
     const core = emphasizedCore(text, group, left, right)
-    written += core ? text.replace(core, () => delimiter + core + delimiter) : text
+    write(core ? text.replace(core, () => delimiter + core + delimiter) : text)
     at = end
   }
   return written
@@ -258,15 +262,16 @@ const writeRun = (
     if (!isPlain(run)) before = ""
   }
   let written = ""
+  let last = ""
   for (let at = 0; at < runs.length; ) {
     const { href } = runs[at]!
     let end = at + 1
     while (runs[end]?.href === href) end++
     const group = runs.slice(at, end)
-    written +=
-      href === null
-        ? writeEmphasis(group, written.slice(-1), "", options)
-        : writeLink(group, href, options)
+    const text =
+      href === null ? writeEmphasis(group, last, "", options) : writeLink(group, href, options)
+    written += text
+    last = text.slice(-1) || last
     at = end
   }
   return written
