@@ -5,6 +5,7 @@ import { join, resolve } from "node:path"
 import { accountOfSession } from "./accounts/accounts.ts"
 import { siteOf } from "./accounts/signInBrake.ts"
 import { expireExports, resumeExports } from "./exports/exportJobs.ts"
+import { ownerAt } from "./fairness/owners.ts"
 import { deletionDate } from "./history/deletionDate.ts"
 import { eraseDeletedNotes } from "./history/eraseDeleted.ts"
 import { pruneHistory } from "./history/pastNotes.ts"
@@ -177,7 +178,8 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
     // A tab names the account that it was opened for. Another one may have signed in since.
     const meant = request.headers["x-account"]
     if (!account || (meant ?? account.id) !== account.id) throw failure(401, "signed_out")
-    const room = countRequest(request, exchange.response, account.id)
+    const owner = ownerAt(store, account.id, siteOf(addressOf(request)))
+    const room = countRequest(request, exchange.response, owner)
     keepTextsFor(store, account)
     for (const [name, table] of Object.entries(route.names ?? {})) {
       if (table && !findOwnRow(store, account.id, table, params[name]!)) {

@@ -114,7 +114,9 @@ const signInWith = async (
   const ticket = fields.get("ticket")
   if (ticket !== null) {
     const opened = pendingAccountsOf(store).open(ticket, password)
-    if (opened !== "other_password") return enter(opened)
+    if (opened !== "other_password") {
+      return enter(opened && createAccount(store, opened, language))
+    }
     return pageReply(newAccountPage({ ...form, ticket, problem: opened }), statusOf[opened])
   }
   const result = await brakeOf(store).attempt(
@@ -129,9 +131,7 @@ const signInWith = async (
   if (result && "newAccount" in result) {
     const { newAccount } = result
     const site = siteOf(addressOf(request))
-    const newTicket = pendingAccountsOf(store).keep(site, password, () =>
-      createAccount(store, newAccount, language),
-    )
+    const newTicket = pendingAccountsOf(store).keep(site, password, newAccount)
     return pageReply(newAccountPage({ ...form, ticket: newTicket }), 200)
   }
   return refusal(form, result?.problem ?? "busy")

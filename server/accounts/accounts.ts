@@ -21,7 +21,7 @@ export const minPasswordLength = 8
 export type SignInProblem = "missing" | "too_long" | "too_short" | "wrong_password"
 
 /** An account that doesn't exist yet and whose name is free. */
-interface NewAccount {
+export interface NewAccount {
   readonly name: string
   /** The hash of the password. */
   readonly password: string
@@ -193,14 +193,11 @@ const keptMs = 15 * 60_000
 /** Of one site, so that strangers can't use up the tickets of everybody. */
 const mostKept = 20
 
-/** Creates the account. Null if its name was taken meanwhile. */
-type OpenAccount = () => Account | null
-
 interface PendingAccount {
   readonly site: string
-  readonly open: OpenAccount
-  /** Salted by the ticket. */
-  readonly password: Buffer
+  readonly account: NewAccount
+  /** The hash of the confirming password, salted by the ticket. */
+  readonly digest: string
   readonly until: number
 }
 
@@ -210,12 +207,12 @@ interface PendingAccount {
  */
 export const createPendingAccounts = () => {
   const kept = new Map<string, PendingAccount>()
-  const digest = (ticket: string, password: string): Buffer =>
+  const digestOf = (ticket: string, password: string): string =>
     createHash("sha256")
       .update(`${ticket} ${password.normalize("NFKC")}`)
-      .digest()
+      .digest("base64")
   return {
-    keep: (site: string, password: string, open: OpenAccount): string => {
+    keep: (site: string, password: string, account: NewAccount): string => {
       const now = Date.now()
       // The map begins with the oldest.
       for (const [ticket, { until }] of kept) {
@@ -225,14 +222,16 @@ export const createPendingAccounts = () => {
       const ofSite = [...kept].filter(([, pending]) => pending.site === site)
       if (ofSite.length >= mostKept) kept.delete(ofSite[0]![0])
       const ticket = randomUUID()
-      kept.set(ticket, { site, open, password: digest(ticket, password), until: now + keptMs })
+      const pending = { site, account, digest: digestOf(ticket, password), until: now + keptMs }
+      // A copy, since parts of a text keep all of it in memory: here the whole request.
+      kept.set(ticket, structuredClone(pending))
       return ticket
     },
-    /** `password` is what the user has confirmed. */
-    open: (ticket: string, password: string): Account | "other_password" | null => {
+    /** `password` is what the user has confirmed. Null if the ticket is unknown or too old. */
+    open: (ticket: string, password: string): NewAccount | "other_password" | null => {
       const found = kept.get(ticket)
       if (!found || found.until < Date.now()) return null
-      return found.password.equals(digest(ticket, password)) ? found.open() : "other_password"
+      return found.digest === digestOf(ticket, password) ? found.account : "other_password"
     },
   }
 }

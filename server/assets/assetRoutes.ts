@@ -1,6 +1,8 @@
 import { fileSizeLimit } from "#exchange/serverTerms.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import { ownerOf } from "../fairness/owners.ts"
+import { answerInTurn } from "../fairness/turns.ts"
 import type { Route, SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import { failure, json, type Reply } from "../http/reply.ts"
@@ -37,12 +39,18 @@ const presign = async (exchange: SignedInExchange): Promise<Reply> => {
 }
 
 /** Answers which of these files the server lacks. */
-const missing = async ({ request, store, account }: SignedInExchange): Promise<Reply> => {
+const listMissing = async ({ request, store, account }: SignedInExchange): Promise<Reply> => {
   const body = await readJson(request)
   const ids = isRecord(body) && Array.isArray(body.ids) ? body.ids : []
   if (!ids.every(isAssetId)) throw failure(400, "invalid_asset")
-  const found = await Promise.all(ids.map(id => assetsOf(store).has(account.id, id)))
-  return json({ missing: ids.filter((_, index) => !found[index]) })
+  return answerInTurn(ownerOf(store, account.id), "missing files", async takeBreak => {
+    const missing: string[] = []
+    for (const id of new Set<string>(ids)) {
+      await takeBreak()
+      if (!(await assetsOf(store).has(account.id, id))) missing.push(id)
+    }
+    return json({ missing })
+  })
 }
 
 const gone = new Set<unknown>(["ECONNRESET", "ERR_STREAM_PREMATURE_CLOSE"])
@@ -89,7 +97,7 @@ const digest = { id: null }
 
 export const assetRoutes: readonly Route[] = [
   { method: "POST", path: "/api/assets/presign", handle: presign },
-  { method: "POST", path: "/api/assets/missing", handle: missing },
+  { method: "POST", path: "/api/assets/missing", handle: listMissing },
   { method: "PUT", path: "/api/assets/:id/content", names: digest, handle: receive },
   {
     method: "POST",

@@ -114,13 +114,13 @@ const openAssetStore = ({ db }: Store): AssetStore => {
   return {
     find,
     list: async accountId => {
-      const found = await Promise.all(
-        completed.all(accountId).map(async id => {
-          const asset = await find(accountId, id)
-          return asset ? [{ id, ...asset }] : []
-        }),
-      )
-      return found.flat()
+      const found: StoredAsset[] = []
+      // One after another, since others' files wait behind them.
+      for (const id of completed.all(accountId)) {
+        const asset = await find(accountId, id)
+        if (asset) found.push({ id, ...asset })
+      }
+      return found
     },
     has: async (accountId, id) => (await find(accountId, id)) !== null,
     expect: (accountId, id, { size, mime }) => {

@@ -6,8 +6,9 @@ import { dirname, join } from "node:path"
 import type { LibraryCounts } from "#exchange/library/libraryFormat.ts"
 import { exportPauseMs, incompleteExport, startsExportPause } from "#exchange/serverTerms.ts"
 import { assetsOf } from "../assets/assetStore.ts"
+import { createLanes } from "../fairness/lanes.ts"
+import { ownerOf } from "../fairness/owners.ts"
 import { startThread } from "../fairness/ownProcesses.ts"
-import { createTurns } from "../fairness/turns.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
@@ -39,13 +40,27 @@ const change = (store: Store, id: string, values: Partial<Row>): void =>
 
 const inTime = (ms: number): string => new Date(Date.now() + ms).toISOString()
 
-const writePackage = async (library: LibraryPackage): Promise<LibraryCounts> => {
+const writePackage = async (
+  library: LibraryPackage,
+  checkTime: () => void,
+): Promise<LibraryCounts> => {
   const thread = startThread(new URL("exportWorker.ts", import.meta.url), library)
+  const isOver = new AbortController()
+  const watch = setInterval(() => {
+    try {
+      checkTime()
+    } catch (error) {
+      isOver.abort(error)
+    }
+  }, 100)
   try {
     // Rejects if the thread fails.
-    const [counts] = await once(thread, "message")
+    const [counts] = await once(thread, "message", { signal: isOver.signal })
     return counts
+  } catch (error) {
+    throw isOver.signal.aborted ? isOver.signal.reason : error
   } finally {
+    clearInterval(watch)
     await thread.terminate()
   }
 }
@@ -55,7 +70,9 @@ const expire = (store: Store, id: string): void => {
   rm(exportsOf(store).pathOf(id), { force: true }).catch(error => console.error("export", error))
 }
 
-const build = async (store: Store, id: string): Promise<void> => {
+const build = async (store: Store, id: string, checkTime: () => void): Promise<void> => {
+  // The server is ending. It builds the package again after its next start.
+  if (!store.db.open) return
   const path = exportsOf(store).pathOf(id)
   const part = `${path}.part`
   try {
@@ -64,7 +81,7 @@ const build = async (store: Store, id: string): Promise<void> => {
     const [spaceId = ""] = spacesOfUser(store, accountId)
     const assets = await assetsOf(store).list(accountId)
     const databaseFile = store.db.name
-    const counts = await writePackage({ path: part, databaseFile, spaceId, assets })
+    const counts = await writePackage({ path: part, databaseFile, spaceId, assets }, checkTime)
     await rename(part, path)
     for (const job of exportsOf(store).ofUser.all(accountId))
       if (job.status === "done") expire(store, job.id)
@@ -76,25 +93,31 @@ const build = async (store: Store, id: string): Promise<void> => {
       finished_at: inTime(0),
       expires_at: inTime(keptMs),
     })
-  } catch (error) {
+  } finally {
     await rm(part, { force: true })
-    // The server is ending. It builds the package again after its next start.
+  }
+}
+
+/** Few packages are written at a time, since they keep the disk busy for everybody. */
+const inLanes = createLanes(
+  { places: 1, shareMs: 1000, limitMs: 60_000 },
+  { places: 1, shareMs: 10_000, limitMs: 3_600_000 },
+)
+
+const run = async (store: Store, id: string): Promise<void> => {
+  const owner = ownerOf(store, String(store.readRow("export_jobs", id)?.user_id))
+  try {
+    await inLanes(owner, (_lane, checkTime) => build(store, id, checkTime))
+  } catch (error) {
     if (!store.db.open) return
     console.error("export", id, error)
     change(store, id, { status: "failed", error: "server_error", finished_at: inTime(0) })
   }
 }
 
-/** Packages are written one at a time, since they keep the disk busy for everybody. */
-const turns = createTurns()
-
 const enqueue = (store: Store, id: string): void => {
-  turns
-    .take("export", async () => {
-      if (store.db.open) await build(store, id)
-    })
-    // Writing "failed" can fail, too, as on a full disk. An uncaught error would end the server.
-    .catch(error => console.error("export", id, error))
+  // Writing "failed" can fail, too, as on a full disk. An uncaught error would end the server.
+  run(store, id).catch(error => console.error("export", id, error))
 }
 
 type ExportRefusal = "export_running" | "too_soon"

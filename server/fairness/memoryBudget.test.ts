@@ -2,6 +2,7 @@ import { expect, test } from "vitest"
 import { createAccount } from "../../harness/testClient.ts"
 import { startTestServer } from "../../harness/testServer.ts"
 import { createMemoryBudget, openRoom } from "./memoryBudget.ts"
+import { ownerOf } from "./owners.ts"
 
 test("who holds the most gives way, with the oldest work that waits for its client", () => {
   const open = createMemoryBudget(100, 60)
@@ -30,7 +31,7 @@ test("an account whose part is full still hears that its request was done", asyn
   const server = await startTestServer()
   try {
     const { id, cookie } = await createAccount(server, "Ann")
-    const full = openRoom(id, () => {})
+    const full = openRoom(ownerOf(server.store!, id), () => {})
     for (let bytes = 2 ** 30; bytes >= 1; bytes /= 2) full.take(bytes)
     const answer = await fetch(`${server.url}/api/auth/me`, { headers: { cookie } })
     full.close()

@@ -1,16 +1,44 @@
 /** Turns and breaks, so that the long work of one account doesn't keep all others waiting. */
 import { createQueue, type Queue } from "#shared/lib/queue.ts"
 
-/** The work that waits for its break to end, by whose it is. */
-const waiting = new Map<string, (() => void)[]>()
+/** Work that waits, by whose it is. */
+interface FairLine<Work> {
+  add(owner: string, work: Work): void
+  /** Takes the next work. Its owner's further work comes after one of each other owner. */
+  take(): Work | undefined
+  isEmpty(): boolean
+  /** Whether somebody else's work is waiting. */
+  hasOthers(owner: string): boolean
+}
+
+export const createFairLine = <Work>(): FairLine<Work> => {
+  const waiting = new Map<string, Work[]>()
+  return {
+    add: (owner, work) => {
+      const works = waiting.get(owner)
+      if (works) works.push(work)
+      else waiting.set(owner, [work])
+    },
+    take: () => {
+      const [first] = waiting
+      if (!first) return undefined
+      const [owner, works] = first
+      waiting.delete(owner)
+      const work = works.shift()
+      if (works.length > 0) waiting.set(owner, works)
+      return work
+    },
+    isEmpty: () => waiting.size === 0,
+    hasOthers: owner => waiting.size > (waiting.has(owner) ? 1 : 0),
+  }
+}
+
+/** The work that waits for its break to end. */
+const breaks = createFairLine<() => void>()
 
 const continueNext = (): void => {
-  const [owner, works] = waiting.entries().next().value!
-  // The owner's next work comes after one of each other owner.
-  waiting.delete(owner)
-  works.shift()!()
-  if (works.length > 0) waiting.set(owner, works)
-  if (waiting.size > 0) setImmediate(continueNext)
+  breaks.take()!()
+  if (!breaks.isEmpty()) setImmediate(continueNext)
 }
 
 /**
@@ -20,15 +48,17 @@ const continueNext = (): void => {
  */
 export const nextTurn = (owner = ""): Promise<void> =>
   new Promise(resolve => {
-    const works = waiting.get(owner)
-    if (works) works.push(resolve)
-    else if (waiting.set(owner, [resolve]).size === 1) setImmediate(continueNext)
+    if (breaks.isEmpty()) setImmediate(continueNext)
+    breaks.add(owner, resolve)
   })
 
 const longestStretchMs = 10
 
-/** Returns a function to await now and then in long work. It takes a break if the last one is long ago. */
-export const createBreaks = (owner?: string): (() => Promise<void>) => {
+/** Takes a break if the last one is long ago. */
+export type TakeBreak = () => Promise<void>
+
+/** Returns a function to await now and then in long work. */
+export const createBreaks = (owner?: string): TakeBreak => {
   let since = performance.now()
   return async () => {
     if (performance.now() - since < longestStretchMs) return
@@ -59,3 +89,19 @@ export const createTurns = (): Turns => {
     },
   }
 }
+
+const questions = createTurns()
+
+/**
+ * Reads an account's data for an answer. An owner's questions of one kind are answered one after another and with
+ * breaks, so that hundreds of them can't hold up others.
+ */
+export const answerInTurn = <T>(
+  owner: string,
+  kind: string,
+  read: (takeBreak: TakeBreak) => Promise<T>,
+): Promise<T> =>
+  questions.take(`${owner} ${kind}`, async () => {
+    await nextTurn(owner)
+    return read(createBreaks(owner))
+  })

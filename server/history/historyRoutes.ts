@@ -2,6 +2,8 @@ import type { HistoryPoint } from "#exchange/historyPoint.ts"
 import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { commitInSteps, commitTogether, type Steps } from "../fairness/groupCommit.ts"
+import { ownerOf } from "../fairness/owners.ts"
+import { answerInTurn, type TakeBreak } from "../fairness/turns.ts"
 import type { Route, SignedInExchange } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import { failure, HttpError, json, jsonText } from "../http/reply.ts"
@@ -70,10 +72,15 @@ const conflictView = (store: Store, { id, objectId, rowId, at, changes }: Confli
 }
 
 /** As many conflicts as fit into an answer, together with the present texts. */
-const conflictTexts = (store: Store, objectId: string): readonly string[] => {
+const conflictTexts = async (
+  store: Store,
+  objectId: string,
+  takeBreak: TakeBreak,
+): Promise<readonly string[]> => {
   const texts: string[] = []
   let characters = 0
   for (const conflict of conflictsOf(store, objectId)) {
+    await takeBreak()
     const text = JSON.stringify(conflictView(store, conflict))
     characters += text.length
     if (texts.length > 0 && characters > mostConflicts) break
@@ -82,8 +89,31 @@ const conflictTexts = (store: Store, objectId: string): readonly string[] => {
   return texts
 }
 
+/** Far more than somebody who writes all day leaves in the time for which versions are kept. */
+const mostPoints = 10_000
+
+const listPoints = async (
+  store: Store,
+  objectId: string,
+  takeBreak: TakeBreak,
+): Promise<readonly HistoryPoint[]> => {
+  const points: HistoryPoint[] = []
+  let piece = historyPoints(store, objectId)
+  while (piece.length > 0 && points.length < mostPoints) {
+    for (const { at, kind, blocks, object } of piece) {
+      points.push({ at, kind, blocks, object: object === 1 })
+    }
+    await takeBreak()
+    piece = historyPoints(store, objectId, piece.at(-1)!.id)
+  }
+  return points
+}
+
 /** The note after a point of its history, as JSON text. It is built in steps, as notes can be long. */
-function* snapshot(store: Store, objectId: string, point: number): Steps<string> {
+function* snapshot(exchange: SignedInExchange): Steps<string> {
+  const { store, url } = exchange
+  const objectId = noteId(exchange)
+  const point = requirePoint(exchange, url.searchParams.get("at"))
   const { object, blocks } = yield* noteAfterPoint(store, objectId, point)
   const { title, properties } = object
   const lines: string[] = []
@@ -93,6 +123,12 @@ function* snapshot(store: Store, objectId: string, point: number): Steps<string>
   }
   const head = JSON.stringify({ title, properties: parsed(properties) })
   return `{"object":${head},"blocks":[${lines.join(",")}]}`
+}
+
+function* restoration(exchange: SignedInExchange, at: unknown) {
+  const point = requirePoint(exchange, at)
+  requireLive(exchange)
+  return yield* restoreNote(exchange.store, exchange.account, noteId(exchange), point)
 }
 
 const requireConflict = (exchange: SignedInExchange): Conflict => {
@@ -112,17 +148,11 @@ export const historyRoutes: readonly Route[] = [
     method: "GET",
     path: "/api/objects/:id/history",
     names: note,
-    handle: exchange => {
-      const points = historyPoints(exchange.store, noteId(exchange)).map(
-        ({ at, kind, blocks, object }): HistoryPoint => ({
-          at,
-          kind,
-          blocks,
-          object: object === 1,
-        }),
-      )
-      return json({ points })
-    },
+    handle: exchange =>
+      answerInTurn(ownerOf(exchange.store, exchange.account.id), "history", async takeBreak => {
+        const points = await listPoints(exchange.store, noteId(exchange), takeBreak)
+        return json({ points })
+      }),
   },
   {
     method: "GET",
@@ -130,10 +160,8 @@ export const historyRoutes: readonly Route[] = [
     names: note,
     handle: async exchange => {
       const { store, account } = exchange
-      const point = requirePoint(exchange, exchange.url.searchParams.get("at"))
       // Takes its turn among the account's writes, so that none of them changes the note halfway.
-      const steps = snapshot(store, noteId(exchange), point)
-      return jsonText(await commitInSteps(store, account.id, steps))
+      return jsonText(await commitInSteps(store, account.id, snapshot(exchange)))
     },
   },
   {
@@ -142,10 +170,8 @@ export const historyRoutes: readonly Route[] = [
     names: note,
     handle: async exchange => {
       const body = await readJson(exchange.request)
-      const point = requirePoint(exchange, isRecord(body) ? body.at : null)
-      requireLive(exchange)
       const { store, account } = exchange
-      const steps = restoreNote(store, account, noteId(exchange), point)
+      const steps = restoration(exchange, isRecord(body) ? body.at : null)
       return json(await commitInSteps(store, account.id, steps))
     },
   },
@@ -153,10 +179,11 @@ export const historyRoutes: readonly Route[] = [
     method: "GET",
     path: "/api/objects/:id/conflicts",
     names: note,
-    handle: exchange => {
-      const texts = conflictTexts(exchange.store, noteId(exchange))
-      return jsonText(`{"conflicts":[${texts.join(",")}]}`)
-    },
+    handle: exchange =>
+      answerInTurn(ownerOf(exchange.store, exchange.account.id), "conflicts", async takeBreak => {
+        const texts = await conflictTexts(exchange.store, noteId(exchange), takeBreak)
+        return jsonText(`{"conflicts":[${texts.join(",")}]}`)
+      }),
   },
   {
     method: "POST",

@@ -25,12 +25,14 @@ interface StoredPoint extends Omit<HistoryPoint, "object"> {
   readonly object: 0 | 1
 }
 
+const pointsAtOnce = 1000
+
 const statements = perStore(({ db }) => ({
   // Points that the server made by itself are only listed if the history begins with one.
-  points: db.prepare<[string], StoredPoint>(
+  points: db.prepare<[string, number], StoredPoint>(
     `SELECT id, ended_at AS at, kind, blocks, object FROM history_points
-     WHERE object_id = ? AND (is_start = 1 OR kind NOT IN ('seed', 'upkeep'))
-     ORDER BY id DESC`,
+     WHERE object_id = ? AND id < ? AND (is_start = 1 OR kind NOT IN ('seed', 'upkeep'))
+     ORDER BY id DESC LIMIT ${pointsAtOnce}`,
   ),
   pointAt: db
     // Later points can have earlier times, if the clock was ahead.
@@ -68,9 +70,12 @@ const statements = perStore(({ db }) => ({
   ),
 }))
 
-/** The points of a note's history, the newest first. */
-export const historyPoints = (store: Store, objectId: string): StoredPoint[] =>
-  statements(store).points.all(objectId)
+/** The points of a note's history before the given one, the newest first. If there are many, only some of them. */
+export const historyPoints = (
+  store: Store,
+  objectId: string,
+  before = Number.MAX_SAFE_INTEGER,
+): StoredPoint[] => statements(store).points.all(objectId, before)
 
 /** The last point until the given time. Null if the history doesn't go back so far. */
 export const pointAt = (store: Store, objectId: string, at: string): number | null =>

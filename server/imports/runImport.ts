@@ -11,8 +11,9 @@ import { join } from "node:path"
 import { getHeapStatistics } from "node:v8"
 import { canReadSource, type ImportReason, type ReadableSource } from "#exchange/importSources.ts"
 import { incomingIn } from "../assets/assetStore.ts"
+import { createLanes, type Lane, NeedsMore } from "../fairness/lanes.ts"
+import { ownerOf } from "../fairness/owners.ts"
 import { startProcess } from "../fairness/ownProcesses.ts"
-import { createTurns } from "../fairness/turns.ts"
 import type { Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
 import { changeJob, packagesOf, readJob, type StoredJob, workingJobs } from "./importJobs.ts"
@@ -43,23 +44,8 @@ class ImportStopped extends Error {
   override name = "ImportStopped"
 }
 
-/** Thrown if the import needs more time than it has. */
-class TimeIsUp extends Error {
-  override name = "TimeIsUp"
-}
-
-/** Thrown if the import needs more memory than it has. */
-class MemoryIsUp extends Error {
-  override name = "MemoryIsUp"
-}
-
-interface Lane {
-  /** Packages are read here at the same time. There are few, since each needs a processor and much memory. */
-  readonly places: readonly string[]
-  readonly limitMs: number
+interface ImportLane extends Lane {
   readonly heapMegabytes: number
-  /** Where an import that needs more time or memory starts again. It skips what is there already. */
-  readonly next?: Lane
 }
 
 /** What the server itself may take. By default this is half of a small machine's memory. */
@@ -67,46 +53,49 @@ const serverMegabytes = getHeapStatistics().heap_size_limit / 1024 ** 2
 
 const isSmallMachine = serverMegabytes < 1500
 
-const placesOf = (name: string): readonly string[] =>
-  isSmallMachine ? [name] : [`${name} 1`, `${name} 2`]
+/** Each import needs a processor and much memory. */
+const places = isSmallMachine ? 1 : 2
 
 /** All imports together get half of what the server has. 10,000 notes need 100 MB. */
 const longMegabytes = Math.round(serverMegabytes / (isSmallMachine ? 3 : 6))
 
-const longLane: Lane = {
-  places: placesOf("long"),
+const shortLane: ImportLane = {
+  places,
+  shareMs: 1000,
+  limitMs: 60_000,
+  heapMegabytes: Math.round(longMegabytes / 2),
+}
+
+const longLane: ImportLane = {
+  places,
+  shareMs: 10_000,
   limitMs: 3_600_000,
   heapMegabytes: longMegabytes,
 }
 
-/** Small imports don't wait behind large ones of somebody else. */
-const shortLane: Lane = {
-  places: placesOf("short"),
-  limitMs: 60_000,
-  heapMegabytes: Math.round(longMegabytes / 2),
-  next: longLane,
-}
+/** An import that starts again skips what is there already. */
+const inLanes = createLanes(shortLane, longLane)
 
 /** Runs an import in a process. Throws `ImportStopped` as soon as `isWanted` returns false. */
 const runImportProcess = async (
   task: ImportTask,
   calls: ServerCalls,
-  { limitMs, heapMegabytes }: Lane,
+  heapMegabytes: number,
   isWanted: () => boolean,
+  checkTime: () => void,
 ): Promise<ImportReport> => {
   const child = startProcess(new URL("importProcess.ts", import.meta.url), heapMegabytes)
   const ended = once(child, "exit")
   // If the process has ended already, its exit tells so.
   const send = (message: object) => child.send(message, () => {})
-  const end = performance.now() + limitMs
   let watch: NodeJS.Timeout | undefined
   try {
     return await new Promise<ImportReport>((resolve, reject) => {
       /** What the server is writing for the import, which has to end first. */
       let writing: Promise<unknown> | null = null
-      const requireWanted = () => {
+      const check = () => {
         if (!isWanted()) throw new ImportStopped()
-        if (!writing && performance.now() > end) throw new TimeIsUp()
+        if (!writing) checkTime()
       }
       const hear = async (message: ProcessMessage): Promise<void> => {
         if ("report" in message) resolve(message.report)
@@ -114,7 +103,7 @@ const runImportProcess = async (
         else if ("error" in message) reject(message.error)
         // The loader of the sources sends messages of its own.
         else if ("ask" in message) {
-          requireWanted()
+          check()
           const call = calls[message.ask] as (value: unknown) => unknown
           writing = Promise.resolve(call(message.value))
           send({ answer: await writing })
@@ -127,16 +116,18 @@ const runImportProcess = async (
         await writing?.catch(() => {})
         // V8 aborts a process that takes more memory than it may. Node's own codes for errors are small.
         const isError = code !== null && code < 100
-        reject(isError ? new Error(`The import's process ended with ${code}`) : new MemoryIsUp())
+        reject(
+          isError ? new Error(`The import's process ended with ${code}`) : new NeedsMore("memory"),
+        )
       })
       send(task)
       watch = setInterval(() => {
         try {
-          requireWanted()
+          check()
         } catch (error) {
           reject(error)
         }
-      }, 300)
+      }, 100)
     })
   } finally {
     clearInterval(watch)
@@ -157,7 +148,14 @@ const usualLogPages = 1000
 /** The number of imports that are writing. */
 let writing = 0
 
-const work = async (store: Store, job: StoredJob, lane: Lane): Promise<void> => {
+const work = async (
+  store: Store,
+  jobId: string,
+  { heapMegabytes }: ImportLane,
+  checkTime: () => void,
+): Promise<void> => {
+  const job = store.db.open ? readJob(store, jobId) : null
+  if (!job || (job.status !== "checking" && job.status !== "importing")) return
   const { id, userId, source } = job
   if (!canReadSource(source)) throw new PackageRefused("format_unknown")
   const spaceId = spaceOf(store, userId)
@@ -176,8 +174,9 @@ const work = async (store: Store, job: StoredJob, lane: Lane): Promise<void> => 
   const report = await runImportProcess(
     task,
     createServerCalls(store, job, spaceId),
-    lane,
+    heapMegabytes,
     () => store.db.open && readJob(store, id) !== null,
+    checkTime,
   ).finally(async () => {
     await rm(partsFolder, { recursive: true, force: true })
     if (isWriting && --writing === 0 && store.db.open) {
@@ -194,16 +193,11 @@ const work = async (store: Store, job: StoredJob, lane: Lane): Promise<void> => 
 /** In bytes. */
 const largestShort = 20_000_000
 
-const turns = createTurns()
-
-const freestPlace = ({ places }: Lane): string =>
-  places.reduce((a, b) => (turns.waiting(b) < turns.waiting(a) ? b : a))
-
 const reasonOf = (error: unknown, { status }: StoredJob): ImportReason | "server_error" => {
   if (error instanceof PackageRefused) return error.reason
   // An import that lacked time goes on when it is started again.
-  const isTooBig = error instanceof TimeIsUp && status === "checking"
-  return isTooBig || error instanceof MemoryIsUp ? "too_big_to_process" : "server_error"
+  const isTooBig = error instanceof NeedsMore && (error.what === "memory" || status === "checking")
+  return isTooBig ? "too_big_to_process" : "server_error"
 }
 
 const retryMs = 1000
@@ -221,16 +215,18 @@ const recordEnd = (store: Store, jobId: string, end: Parameters<typeof changeJob
   }
 }
 
-const run = async (store: Store, jobId: string, lane: Lane): Promise<void> => {
-  const job = store.db.open ? readJob(store, jobId) : null
-  if (!job || (job.status !== "checking" && job.status !== "importing")) return
+const run = async (store: Store, jobId: string): Promise<void> => {
   try {
-    await work(store, job, lane)
+    const { size = 0, userId = "" } = readJob(store, jobId) ?? {}
+    await inLanes(
+      ownerOf(store, userId),
+      (lane, checkTime) => work(store, jobId, lane, checkTime),
+      size > largestShort ? longLane : shortLane,
+    )
   } catch (error) {
     // If the server is ending, it continues the import after its next start.
-    if (error instanceof ImportStopped || !store.db.open || !readJob(store, jobId)) return
-    const needsMore = error instanceof TimeIsUp || error instanceof MemoryIsUp
-    if (needsMore && lane.next) return startIn(lane.next, store, jobId)
+    const job = store.db.open ? readJob(store, jobId) : null
+    if (error instanceof ImportStopped || !job) return
     const reason = reasonOf(error, job)
     if (reason === "server_error") console.error("[import]", jobId, error)
     const canGoOn = job.status === "importing" && reason !== "package_gone"
@@ -238,16 +234,9 @@ const run = async (store: Store, jobId: string, lane: Lane): Promise<void> => {
   }
 }
 
-const startIn = (lane: Lane, store: Store, jobId: string): void => {
-  turns
-    .take(freestPlace(lane), () => run(store, jobId, lane))
-    // An uncaught error would end the server.
-    .catch(error => console.error("[import]", jobId, error))
-}
-
 export const startImportWork = (store: Store, jobId: string): void => {
-  const { size = 0 } = readJob(store, jobId) ?? {}
-  startIn(size > largestShort ? longLane : shortLane, store, jobId)
+  // An uncaught error would end the server.
+  run(store, jobId).catch(error => console.error("[import]", jobId, error))
 }
 
 /** Continues the imports that the last run of the server didn't finish. */

@@ -1,5 +1,6 @@
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { createBreaks, createTurns } from "../fairness/turns.ts"
+import { ownerOf } from "../fairness/owners.ts"
+import { answerInTurn, createBreaks } from "../fairness/turns.ts"
 import type { Route } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import { failure, json } from "../http/reply.ts"
@@ -95,16 +96,15 @@ const answers: Readonly<Record<string, (reader: Reader, question: Question) => u
   }),
 }
 
-/** An account's requests of one kind are answered one after another, so that they can't hold up others. */
-const turns = createTurns()
-
 export const readRoutes: readonly Route[] = Object.entries(answers).map(([name, answer]) => ({
   method: "POST",
   path: `/api/read/${name}`,
   handle: async ({ request, store, account }) => {
     const question = new Question(await readJson(request))
     return json(
-      await turns.take(`${account.id} ${name}`, async () => answer({ store, account }, question)),
+      await answerInTurn(ownerOf(store, account.id), name, async () =>
+        answer({ store, account }, question),
+      ),
     )
   },
 }))

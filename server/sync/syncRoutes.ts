@@ -1,5 +1,6 @@
 import { once } from "node:events"
 import { deserialize } from "bson"
+import { ownerOf } from "../fairness/owners.ts"
 import type { Exchange, Route } from "../http/exchange.ts"
 import { readBody } from "../http/readBody.ts"
 import { busy, failure, json } from "../http/reply.ts"
@@ -48,7 +49,7 @@ export const syncRoutes: readonly Route[] = [
       const body = (await readBody(request, maxRequestBytes)).toString()
       // From here on, the stream is counted for its account.
       roomOf(request).close()
-      const room = countRequest(request, response, grant.userId)
+      const room = countRequest(request, response, ownerOf(exchange.store, grant.userId))
       room.waits = true
       const abort = new AbortController()
       response.on("close", () => abort.abort())

@@ -5,6 +5,7 @@ import type { Duplex } from "node:stream"
 import { type WebSocket, WebSocketServer } from "ws"
 import { accountOfSession, noticeEndedSessions, sessionEndSignal } from "../accounts/accounts.ts"
 import { openRoom } from "../fairness/memoryBudget.ts"
+import { ownerOf } from "../fairness/owners.ts"
 import { nextTurn } from "../fairness/turns.ts"
 import { busy, failure } from "../http/reply.ts"
 import { sessionOf } from "../http/requestHead.ts"
@@ -156,7 +157,8 @@ async function* countedLines(
 ): AsyncGenerator<Buffer, void, undefined> {
   const { store } = sources
   const { userId, known, signedOut } = grant
-  const room = openRoom(userId, drop)
+  const owner = ownerOf(store, userId)
+  const room = openRoom(owner, drop)
   room.waits = true
   const take = (bytes: number) => {
     if (!room.take(bytes)) throw busy(30)
@@ -164,7 +166,7 @@ async function* countedLines(
   try {
     take(request.length)
     // A request is read in one go, and so is each line. Many streams can go on at the same moment.
-    await nextTurn(userId)
+    await nextTurn(owner)
     const wanted = parseSyncRequest(request)
     // With a new token the device learns of the loss. Otherwise it would drop what was lost.
     if (hasLostSince(store, known, positionsHere(store, wanted))) throw badToken()
@@ -174,7 +176,7 @@ async function* countedLines(
       take(line.length)
       yield line
       room.leave(line.length)
-      await nextTurn(userId)
+      await nextTurn(owner)
     }
   } finally {
     room.close()
@@ -263,10 +265,11 @@ export const createSyncService = (
   }
   sockets.on("connection", (socket, request) => {
     const drop = () => socket.terminate()
-    const room = openRoom(accountIdOf(request), drop)
+    const accountId = accountIdOf(request)
+    const room = openRoom(accountId && ownerOf(store, accountId), drop)
     room.waits = true
     socket.once("close", room.close)
-    const leave = countSocket(socket, room.ownerId)
+    const leave = countSocket(socket, accountId)
     countArriving(socket, request.socket, maxRequestBytes, room)
     const setUp = (metadata: string): string => {
       const token = tokenOfHeader((JSON.parse(metadata) as { token?: unknown }).token)
@@ -274,7 +277,7 @@ export const createSyncService = (
       if (grant) {
         leave()
         countSocket(socket, grant.userId)
-        room.moveTo(grant.userId)
+        room.moveTo(ownerOf(store, grant.userId))
       }
       return token
     }

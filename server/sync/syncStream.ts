@@ -4,6 +4,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { whenConsistent } from "../fairness/groupCommit.ts"
 import { measureJson } from "../fairness/measureJson.ts"
+import { ownerOf } from "../fairness/owners.ts"
 import { createBreaks, nextTurn } from "../fairness/turns.ts"
 import { failure } from "../http/reply.ts"
 import { bodyBucket, globalBucket, spaceBucket, userBucket } from "../store/buckets.ts"
@@ -223,7 +224,8 @@ export async function* syncLines(
 ): AsyncGenerator<Buffer, void, undefined> {
   const { store, ops, changes, writeCheckpoints, keepAliveMs } = sources
   // After a restart all devices connect at once, each with hundreds of notes.
-  await nextTurn(userId)
+  const owner = ownerOf(store, userId)
+  await nextTurn(owner)
   const line = (document: object) => Buffer.from(serialize(document))
   const spaces = spacesOfUser(store, userId)
   const followed = followedBuckets(sources, request, spaces, userId)
@@ -262,7 +264,7 @@ export async function* syncLines(
   )
 
   try {
-    const takeBreak = createBreaks(userId)
+    const takeBreak = createBreaks(owner)
     for (const bucket of followed.values()) {
       bucket.state = readState(bucket)
       await takeBreak()

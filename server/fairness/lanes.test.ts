@@ -1,0 +1,24 @@
+import { expect, test } from "vitest"
+import { pause } from "#shared/lib/pause.ts"
+import { createLanes } from "./lanes.ts"
+
+test("small work soon gets the place of a stranger's, which is done later all the same", async () => {
+  const inLanes = createLanes(
+    { places: 1, shareMs: 30, limitMs: 10_000 },
+    { places: 1, shareMs: 60, limitMs: 10_000 },
+  )
+  const ended: string[] = []
+  const work = async (owner: string, ms: number) => {
+    await inLanes(owner, async (_lane, checkTime) => {
+      const end = performance.now() + ms
+      while (performance.now() < end) {
+        checkTime()
+        await pause(5)
+      }
+    })
+    ended.push(`${owner} ${ms}`)
+  }
+  const greedy = Array.from({ length: 3 }, () => work("greedy", 200))
+  await Promise.all([...greedy, work("modest", 1)])
+  expect(ended).toEqual(["modest 1", "greedy 200", "greedy 200", "greedy 200"])
+})

@@ -1,0 +1,83 @@
+/**
+ * Places for work that takes seconds to hours, such as imports and exports. Everybody's starts in the first lane,
+ * where it soon gives way to that of others, so that small work never waits behind large one.
+ */
+import { createFairLine } from "./turns.ts"
+
+export interface Lane {
+  /** How much is done here at the same time. */
+  readonly places: number
+  /** After this time, work gives its place to somebody else's that waits for one. */
+  readonly shareMs: number
+  readonly limitMs: number
+}
+
+/** Thrown by work that needs more time or memory than its lane has. It starts again in the next one. */
+export class NeedsMore extends Error {
+  override name = "NeedsMore"
+  readonly what: "time" | "memory"
+  constructor(what: "time" | "memory") {
+    super(`The work needs more ${what}`)
+    this.what = what
+  }
+}
+
+/** Thrown by work that gives its place to somebody else's. */
+class GivesWay extends Error {
+  override name = "GivesWay"
+}
+
+/** Work that can be broken off and begin again. `checkTime` has to be called now and then, and throws an error. */
+type LaneWork<Rule, Result> = (lane: Rule, checkTime: () => void) => Promise<Result>
+
+const openLane = <Rule extends Lane>(rule: Rule) => {
+  const waiting = createFairLine<() => void>()
+  let taken = 0
+  /** Whether somebody is leaving for the one who waits. */
+  let isGivingWay = false
+  const leave = () => {
+    isGivingWay = false
+    const next = waiting.take()
+    if (next) next()
+    else taken--
+  }
+  return async <Result>(owner: string, shareMs: number, work: LaneWork<Rule, Result>) => {
+    if (taken < rule.places) taken++
+    else await new Promise<void>(resolve => waiting.add(owner, resolve))
+    const start = performance.now()
+    try {
+      return await work(rule, () => {
+        const time = performance.now() - start
+        if (time > rule.limitMs) throw new NeedsMore("time")
+        if (time < shareMs || isGivingWay || !waiting.hasOthers(owner)) return
+        isGivingWay = true
+        throw new GivesWay()
+      })
+    } finally {
+      leave()
+    }
+  }
+}
+
+/** Returns a function that does the work in the first of these lanes in which it comes to its end. */
+export const createLanes = <Rule extends Lane>(...rules: readonly [Rule, ...Rule[]]) => {
+  const lanes = rules.map(rule => ({ rule, enter: openLane(rule) }))
+  return async <Result>(
+    owner: string,
+    work: LaneWork<Rule, Result>,
+    first: Rule = rules[0],
+  ): Promise<Result> => {
+    let at = rules.indexOf(first)
+    let { shareMs } = first
+    for (;;) {
+      try {
+        return await lanes[at]!.enter(owner, shareMs, work)
+      } catch (error) {
+        const isLast = at === lanes.length - 1
+        if (!(error instanceof GivesWay) && (isLast || !(error instanceof NeedsMore))) throw error
+        // In the last lane, it gets further each time.
+        shareMs = isLast ? 2 * shareMs : lanes[++at]!.rule.shareMs
+      }
+    }
+  }
+}
