@@ -351,3 +351,15 @@ test("the menu of a task stays open when the day gets its note", async () => {
   await row.getByText("In progress").waitFor()
   await page.locator(outline).getByText("A line").waitFor()
 })
+
+test("a new task says where it is, if that isn't on the page", async () => {
+  const { page } = await showNotes([{ title: "Plans" }, taskOn("Pack", 3)])
+  await goTo(page, "/tasks?s=upcoming")
+  await page.getByRole("button", { name: "New task" }).click()
+  await page.keyboard.type("Buy a map")
+  await page.keyboard.press("Enter")
+  const notice = page.getByText("“Buy a map” is under “Inbox”.")
+  await notice.waitFor()
+  await page.getByRole("button", { name: "Open", exact: true }).click()
+  await rowIn(page, "[data-task-row]", "Buy a map").waitFor()
+})

@@ -100,6 +100,11 @@ test("only listed notes show, tasks when they are asked for", () => {
   expect(run(objects, { filters })).toEqual([["all", "task"]])
 })
 
+test("a filter by a property that was deleted goes with it", () => {
+  const filters: ViewFilter[] = [{ field: "p:deleted", op: "is", values: ["x"] }]
+  expect(run([note("a")], { filters })).toEqual([["all", "a"]])
+})
+
 test("objects without a value come last in both directions, equal ones by their last change", () => {
   const rated = (id: string, level: string | undefined, lastUpdated: number) =>
     note(id, { properties: level ? { [maturityProperty.id]: [level] } : {}, lastUpdated })

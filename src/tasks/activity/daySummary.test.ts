@@ -1,7 +1,11 @@
 import { afterEach, expect, test } from "vitest"
 import { setTimeZone } from "#model/dates/timeZone.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { taskCompletedProperty, taskStatusProperty } from "#model/objects/builtinProperties.ts"
+import {
+  taskCompletedProperty,
+  taskRepeatProperty,
+  taskStatusProperty,
+} from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { TaskLogEntry } from "#model/tasks/taskModel.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
@@ -79,9 +83,14 @@ test("closed tasks and logged occurrences stand in the order in which they were 
 })
 
 test("the last occurrence of a series closes its task, and is one completion", () => {
-  const tasks = [task("series", "2026-03-10T18:00")]
+  const errand = task("errand", "2026-03-10T18:00")
+  const repeat = { [taskRepeatProperty.id]: { unit: "day" } }
+  const tasks = [{ ...errand, id: "series", properties: { ...errand.properties, ...repeat } }]
   const log = [entry("last", "series", "2026-03-10T18:00")]
   expect(doneOnDay(tasks, "2026-03-10", log)).toHaveLength(1)
+  // An errand that was done again is two.
+  const twice = [entry("first", "errand", "2026-03-10T09:00")]
+  expect(doneOnDay([errand], "2026-03-10", twice)).toHaveLength(2)
   const [month] = periodTaskGroups(tasks, { unit: "month", key: "M2603" }, log)
   expect(month?.items).toHaveLength(1)
 })

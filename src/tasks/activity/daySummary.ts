@@ -2,6 +2,7 @@
 import { dayMs, type PeriodKey, periodKeysOf } from "#model/dates/dayMath.ts"
 import { dayOfTime, onTimeZoneChange } from "#model/dates/timeZone.ts"
 import { countsAsActivity } from "#model/objects/builtinClasses.ts"
+import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"
 import { groupIn, groupObjects, type Objects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { iterationDays } from "#model/objects/propertyValues.ts"
@@ -90,9 +91,10 @@ const mergeDoneItems = (
       .filter(({ entry }) => entry.action === "done")
       .map(({ entry }) => doneKey(entry.taskId, entry.at.slice(0, 10))),
   )
-  const closed = items.filter(
-    ({ task }) => !doneHere.has(doneKey(task.id, taskCompletedOf(task)?.day)),
-  )
+  const isLogged = ({ task }: DoneItem) =>
+    Boolean(task.properties[taskRepeatProperty.id]) &&
+    doneHere.has(doneKey(task.id, taskCompletedOf(task)?.day))
+  const closed = items.filter(item => !isLogged(item))
   return [...closed, ...logged].sort((a, b) => compareTexts(doneItemTime(a), doneItemTime(b)))
 }
 
