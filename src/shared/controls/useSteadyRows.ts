@@ -29,12 +29,10 @@ interface Held<Rows> {
 }
 
 /**
- * A press or a key in a row holds what the list shows, until the hand rests or goes on elsewhere.
- * Otherwise a task that is ticked would leave, and the next press would hit another one than the user
- * sees. Rows show their objects as they are now. `place` names what is shown: another section or view
- * begins with its own rows.
+ * A press or a key in a row holds what is shown around it, until the hand rests or goes on elsewhere.
+ * `place` names what is shown: another page begins with its own state.
  */
-export const useSteadyRows = <Rows>(rows: Rows, place: string, list: List): Rows => {
+export const useSteadyView = <Rows>(rows: Rows, place: string, list: List): Rows => {
   // No state, since drawing the list again during a press could replace the pressed button.
   const held = useRef<Held<Rows> | null>(null)
   const [, draw] = useReducer((count: number) => count + 1, 0)
@@ -47,7 +45,6 @@ export const useSteadyRows = <Rows>(rows: Rows, place: string, list: List): Rows
   const shown = isHeld ? held.current!.rows : rows
   const latest = useRef({ rows: shown, place })
   latest.current = { rows: shown, place }
-  useAimedTicks(shown, list)
   useEffect(() => {
     if (!isHeld) held.current = null
   })
@@ -121,9 +118,18 @@ const placedRows = (list: Element): PlacedRow[] => {
 const useAimedTicks = (shown: unknown, list: List): void => {
   const places = useRef({ before: [] as PlacedRow[], now: [] as PlacedRow[], changedAt: 0 })
   useEffect(() => {
-    if (!list.current) return
-    const changedAt = performance.now()
-    places.current = { before: places.current.now, now: placedRows(list.current), changedAt }
+    places.current = { ...places.current, before: places.current.now, changedAt: performance.now() }
+    // Measured once the change is painted, or it would be laid out twice.
+    let timer: ReturnType<typeof setTimeout>
+    const frame = requestAnimationFrame(() => {
+      timer = setTimeout(() => {
+        if (list.current) places.current.now = placedRows(list.current)
+      })
+    })
+    return () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(timer)
+    }
   }, [shown, list])
   useEffect(() => {
     let isMissed = false
@@ -155,4 +161,15 @@ const useAimedTicks = (shown: unknown, list: List): void => {
     addEventListener("click", press, options)
     return () => end.abort()
   }, [list])
+}
+
+/**
+ * Keeps the rows of a list as they are while a hand works in them. Otherwise a task that is ticked would
+ * leave, and the next press would hit another one than the user sees. Rows show their objects as they
+ * are now.
+ */
+export const useSteadyRows = <Rows>(rows: Rows, place: string, list: List): Rows => {
+  const shown = useSteadyView(rows, place, list)
+  useAimedTicks(shown, list)
+  return shown
 }

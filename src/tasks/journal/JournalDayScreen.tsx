@@ -13,7 +13,7 @@ import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
-import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
+import { useSteadyView } from "#shared/controls/useSteadyRows.ts"
 import { useDayOfJournal, useDraft, useNoteOfDay, useTodaysNote } from "./dayWriting.ts"
 import { DayTitle, EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
@@ -47,7 +47,7 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
   const tracking = usePaneFocusTracking(noteId, isShown && !isLoading, "main")
   // With its note, the day gets another card of tasks, in which no menu is open.
   const view = useMemo(() => ({ noteId, isShown }), [noteId, isShown])
-  const shown = useSteadyRows(view, date, tracking.ref)
+  const shown = useSteadyView(view, date, tracking.ref)
   useTodaysNote(!isLoading && !noteId && date === today ? today : null)
   useDraft(date, isShown && hasBody ? noteId : null)
 
