@@ -1,12 +1,12 @@
 /** Writes blocks to the clipboard as Markdown, as HTML and in their own format, and reads them. */
 import type { Schema } from "prosemirror-model"
 import { readBlockSpecs } from "#exchange/markdown/blockSpecReader.ts"
-import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
 import {
   blocksToMarkdown,
   blocksToMarkdownDocument,
 } from "#exchange/markdown/markdownBlockWriter.ts"
 import type { MarkdownOptions } from "#exchange/markdown/markdownInlineWriter.ts"
+import { pastedMarkdownToBlocks } from "#exchange/markdown/pastedMarkdown.ts"
 import { joinCallouts } from "#exchange/markdown/quotedLines.ts"
 import { normalizeLineEnds } from "#exchange/markdown/textScanners.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -23,7 +23,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { detectPastedTables, type PastedRows, showTablePasteCut } from "../foreign/foreignTables.ts"
-import { htmlToBlocks } from "../foreign/htmlReader.ts"
+import { pastedHtmlToBlocks } from "../foreign/pastedHtml.ts"
 import { hasWebFormulas } from "../foreign/webFormulas.ts"
 import { blocksToHtml, blocksToHtmlDocument } from "./htmlWriter.ts"
 import { copiedBlockRef } from "./linkLooks.ts"
@@ -188,7 +188,7 @@ export const readClipboardBlocks = (
   const text = data.getData("text/plain")
   if (!text.trim()) return null
   const read = (part: string, at = 0) =>
-    markdownToBlocks(joinCallouts(normalizeLineEnds(part)), {
+    pastedMarkdownToBlocks(joinCallouts(normalizeLineEnds(part)), {
       ...options,
       tags: true,
       ...(at && { firstNumber: 1 }),
@@ -231,7 +231,7 @@ export const htmlClipboardSpecs = (
   // A table in Markdown is exact.
   if (read && (read.native || (!read.tabbed && specsHaveTable(read.specs)))) return null
   const html = data.getData("text/html")
-  const specs = htmlToBlocks(html, data.getData("text/plain"), schema, options)
+  const specs = pastedHtmlToBlocks(html, data.getData("text/plain"), schema, options)
   if (!specs || isMultiBlockSpecs(specs) || !read || !isMultiBlockSpecs(read.specs)) return specs
   // If only the plain text has several lines, it can also have more words.
   const saysMore = html.includes(domAttributes.wikiLink) || hasWebFormulas(html)

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest"
 import { resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
-import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
 import {
   blocksToMarkdownDocument,
   blocksToMarkdownSections,
 } from "#exchange/markdown/markdownBlockWriter.ts"
 import { plainMarkdown } from "#exchange/markdown/markdownInlineWriter.ts"
+import { pastedMarkdownToBlocks } from "#exchange/markdown/pastedMarkdown.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { InlineContent, InlineNode } from "#model/content/inlineContent.ts"
@@ -155,7 +155,7 @@ test("links by title become links to objects, or text again", () => {
     return id
   }
   const resolved = (markdown: string, tags = true) => {
-    const specs = markdownToBlocks(markdown, { tags: true })
+    const specs = pastedMarkdownToBlocks(markdown, { tags: true })
     const lookup = { find: (title: string) => objects.get(title), ensure: () => "new" }
     const [{ content }] = resolveLinkTitles(
       specs,

@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest"
 import { resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
-import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
 import { blocksToMarkdown } from "#exchange/markdown/markdownBlockWriter.ts"
 import { markdownToInline } from "#exchange/markdown/markdownInlineReader.ts"
 import { inlineToMarkdown, type MarkdownOptions } from "#exchange/markdown/markdownInlineWriter.ts"
 import { withMarks, withoutMarks } from "#exchange/markdown/markRuns.ts"
+import { pastedMarkdownToBlocks } from "#exchange/markdown/pastedMarkdown.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { joinContent, linesToContent, textToContent } from "#model/content/contentText.ts"
@@ -14,7 +14,7 @@ import { tableText } from "#model/kinds/table.ts"
 import { fakeClipboard } from "../../../harness/fakeClipboard.ts"
 import { createRandom } from "../../../harness/random.ts"
 import { htmlFragmentToContent } from "../foreign/foreignTables.ts"
-import { htmlToBlocks, parseClipboardHtml } from "../foreign/htmlReader.ts"
+import { parseClipboardHtml, pastedHtmlToBlocks } from "../foreign/pastedHtml.ts"
 import { blockStyles } from "../menus/blockStyles.ts"
 import { readClipboardBlocks, writeBlocksToClipboard } from "./blockClipboard.ts"
 import { blocksToHtml, inlineToHtml } from "./htmlWriter.ts"
@@ -176,7 +176,12 @@ test("an outline comes back from Markdown", () => {
   forSeeds(600, () => {
     const specs = someOutline(() => pick(makers)())
     const written = blocksToMarkdown(specs, options)
-    const read = resolveLinkTitles(markdownToBlocks(written, { tags: true }), idOf, undefined, tags)
+    const read = resolveLinkTitles(
+      pastedMarkdownToBlocks(written, { tags: true }),
+      idOf,
+      undefined,
+      tags,
+    )
     expect(sortedSpecs(read), written).toEqual(sortedSpecs(specs))
   })
 })
@@ -216,7 +221,7 @@ test("a paragraph and an outline come back from HTML", () => {
     const specs = [linked, ...someOutline(() => pick(makers)())]
     const outline = blocksToHtml(specs, options)
     const readSpecs = JSON.parse(
-      JSON.stringify(htmlToBlocks(outline, "", editorSchema)).replaceAll(
+      JSON.stringify(pastedHtmlToBlocks(outline, "", editorSchema)).replaceAll(
         JSON.stringify(highlight),
         '{"type":"highlight"}',
       ),

@@ -9,7 +9,7 @@ import { htmlClipboardSpecs, readClipboardBlocks } from "../content/blockClipboa
 import { clipboardHasFiles } from "../content/clipboardFiles.ts"
 import { editorSchema } from "../content/schema.ts"
 import { htmlFragmentToContent } from "./foreignTables.ts"
-import { htmlToBlocks, parseClipboardHtml } from "./htmlReader.ts"
+import { parseClipboardHtml, pastedHtmlToBlocks } from "./pastedHtml.ts"
 
 afterEach(() => setToaster(null))
 
@@ -25,7 +25,7 @@ const outline = (specs: readonly BlockSpec[] | null, level = 0): string[] =>
   })
 
 const read = (html: string, text = "", bullets = false): string[] =>
-  outline(htmlToBlocks(html, text, editorSchema, { bullets }))
+  outline(pastedHtmlToBlocks(html, text, editorSchema, { bullets }))
 
 const link = '<a href="https://e.com/">e</a>'
 const written = "[e](https://e.com/)"
@@ -192,7 +192,7 @@ test("pictures of web pages arrive between the texts, without icons", () => {
   setToaster({ show: ({ id }) => void toasts.push(id), dismiss: () => {} })
   const image = '<img src="https://e.com/a.png?w=9" alt="x">'
   const pictures = (html: string) => {
-    const specs = htmlToBlocks(html, "", editorSchema) ?? []
+    const specs = pastedHtmlToBlocks(html, "", editorSchema) ?? []
     return specs.map(({ kind, content, props, children }) =>
       [kind, inlineToMarkdown(content), props?.src, children?.map(child => child.kind)]
         .filter(Boolean)
@@ -294,7 +294,7 @@ test("tables keep their grid within the limits of a paste", () => {
   const row = (columns: number) => `<tr>${"<td>a</td>".repeat(columns)}</tr>`
   const size = (columns: number, rows: number) => {
     const html = `<table>${row(columns).repeat(rows)}</table>`
-    const cells = htmlToBlocks(html, "", editorSchema)![0]!.props!.cells as unknown[][]
+    const cells = pastedHtmlToBlocks(html, "", editorSchema)![0]!.props!.cells as unknown[][]
     return [cells.length, cells[0]!.length]
   }
   expect([size(60, 2), size(3, 1000)]).toEqual([

@@ -1,8 +1,8 @@
 import { beforeAll, expect, test } from "vitest"
 import { loadBareAddresses } from "#exchange/markdown/bareAddresses.ts"
 import { splitMath } from "#exchange/markdown/formulas.ts"
-import { markdownToBlocks } from "#exchange/markdown/markdownBlockReader.ts"
 import { markdownToInline, parseCodeSpan } from "#exchange/markdown/markdownInlineReader.ts"
+import { pastedMarkdownToBlocks } from "#exchange/markdown/pastedMarkdown.ts"
 import {
   findLinks,
   parseMarkdownLink,
@@ -182,8 +182,8 @@ test("lines become blocks", () => {
     ["{{embed [[a]]}}\n{{embed a}}", ["embed: [link a]", "text: {{embed a}}"]],
   ]
   for (const [text, expected] of cases)
-    expect(outline(markdownToBlocks(text)), text).toEqual(expected)
-  expect(outline(markdownToBlocks("- a\n1. b", { bullets: true }))).toEqual([
+    expect(outline(pastedMarkdownToBlocks(text)), text).toEqual(expected)
+  expect(outline(pastedMarkdownToBlocks("- a\n1. b", { bullets: true }))).toEqual([
     "bullet: a",
     "numbered: b",
   ])
@@ -323,7 +323,7 @@ test("no text takes long to read", { timeout: 60_000 }, () => {
       .map(unit => unit.replaceAll("\\n", "\n").replaceAll("\\t", "\t"))
   const read = (unit: string) => (length: number) => {
     const text = unit.repeat(length / unit.length)
-    markdownToBlocks(text, { tags: true })
+    pastedMarkdownToBlocks(text, { tags: true })
     detectPastedTables(text)
     splitMath(text)
   }

@@ -18,7 +18,7 @@ import {
 } from "#model/links/fileLinks.ts"
 import { objectTitleOrMissing } from "../content/linkLooks.ts"
 import { htmlCellToContent } from "../foreign/foreignTables.ts"
-import { parseClipboardHtml, writeMarks } from "../foreign/htmlReader.ts"
+import { parseClipboardHtml, writeMarks } from "../foreign/pastedHtml.ts"
 import { contentFragment } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
 import {

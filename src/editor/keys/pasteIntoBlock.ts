@@ -39,7 +39,7 @@ import {
   htmlTableToCells,
   showTablePasteCut,
 } from "../foreign/foreignTables.ts"
-import { parseClipboardHtml } from "../foreign/htmlReader.ts"
+import { parseClipboardHtml } from "../foreign/pastedHtml.ts"
 import { hasWebFormulas } from "../foreign/webFormulas.ts"
 import { openLinkMenu } from "../menus/suggestState.ts"
 import { readDomSelection } from "../surface/caret.ts"

@@ -87,7 +87,7 @@ const asText = ({ attrs, marks = [] }: WikiLinkNode): InlineNode => {
 }
 
 /**
- * Gives the links in specs from `markdownToBlocks` and other readers the ids of their objects, or turns
+ * Gives the links in specs from `pastedMarkdownToBlocks` and other readers the ids of their objects, or turns
  * them back into text. With `titleOf`, a link keeps its written title as a label if the object has another
  * one.
  */

@@ -6,9 +6,9 @@ import { contentPlainText, linesToContent } from "#model/content/contentText.ts"
 import { linesElsewhere } from "../../../harness/otherMarkdown.ts"
 import { createRandom } from "../../../harness/random.ts"
 import { resolveLinkTitles } from "./linkTitles.ts"
-import { markdownToBlocks } from "./markdownBlockReader.ts"
 import { blocksToMarkdown } from "./markdownBlockWriter.ts"
 import { inlineToMarkdown } from "./markdownInlineWriter.ts"
+import { pastedMarkdownToBlocks } from "./pastedMarkdown.ts"
 
 /** The lines of blocks in the form that `linesElsewhere` gives. */
 const linesOf = (specs: readonly BlockSpec[], indent = ""): string[] => {
@@ -81,7 +81,7 @@ test("an outline is the same one in other programs, and comes back", () => {
     const specs = outline(1)
     const written = blocksToMarkdown(specs, { objectTitle: id => id, isFile: true })
     expect(linesElsewhere(written), written).toEqual(linesOf(specs))
-    const read = resolveLinkTitles(markdownToBlocks(written, { tags: true }), () => "")
+    const read = resolveLinkTitles(pastedMarkdownToBlocks(written, { tags: true }), () => "")
     expect(linesOf(read), written).toEqual(linesOf(specs))
   }
 })

@@ -63,7 +63,7 @@ type BlockFlag =
   | "displayWidth"
 
 interface BlockKindValues {
-  /** Written before the text in Markdown; `lineKindOf` in `markdownBlockReader.ts` reads it back. */
+  /** Written before the text in Markdown; `lineKindOf` in `pastedMarkdown.ts` reads it back. */
   readonly markdownPrefix?: string
   /** What people type at the start of a line to get the kind, as menus show it. */
   readonly sign?: string

@@ -367,7 +367,7 @@ interface HtmlReadOptions {
 }
 
 /** The blocks in the HTML. Null if it says no more than the plain text. */
-export const htmlToBlocks = (
+export const pastedHtmlToBlocks = (
   html: string,
   text: string,
   schema: Schema,

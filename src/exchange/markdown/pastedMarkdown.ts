@@ -1,5 +1,9 @@
+/**
+ * Reads Markdown that is pasted; `foreignNotes/noteBlocks.ts` reads what is imported. Both number their
+ * lists by `listNumbers.ts`, and nest them no deeper than `deepestLevel`.
+ */
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
-import { type BlockKind, kindCaps, kindHolds } from "#model/blocks/blockKinds.ts"
+import { type BlockKind, headingKinds, kindCaps, kindHolds } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { type MarkedSpec, withListNumbers } from "#model/blocks/listNumbers.ts"
 import { joinWithBreaks, textToContent } from "#model/content/contentText.ts"
@@ -94,7 +98,6 @@ interface LineKind {
 }
 
 const divider = /^(?:-{3,}|\*{3,}|_{3,})$/
-const headingKinds = ["h1", "h2", "h3", "h4"] as const
 const heading = /^(#{1,6})\s+(.*)$/
 const calloutMark = /^\[!([^\]]+)\]\s*/
 const checkbox = /^(?:\[([ xX]?)\]|【([ xX]?)】)\s+(.*)$/
@@ -103,7 +106,7 @@ const checkbox = /^(?:\[([ xX]?)\]|【([ xX]?)】)\s+(.*)$/
 const lineKindOf = (line: string): LineKind => {
   if (divider.test(line.trim())) return { kind: "divider", text: "" }
   const title = heading.exec(line)
-  if (title) return { kind: headingKinds[title[1]!.length - 1] ?? "h4", text: title[2]! }
+  if (title) return { kind: headingKinds[`h${title[1]!.length}`]!, text: title[2]! }
   if (kindCaps("quote").typed!.test(line.charAt(0))) {
     const quoted = line.slice(1).replace(/^ /, "")
     const mark = calloutMark.exec(quoted)
@@ -324,7 +327,7 @@ const indentOf = (line: string): number => {
  * Reads a Markdown text as blocks. Unknown markup becomes text. Links to objects have titles and no ids
  * until `resolveLinkTitles` is called.
  */
-export const markdownToBlocks = (
+export const pastedMarkdownToBlocks = (
   text: string,
   options: MarkdownBlockOptions = {},
 ): readonly BlockSpec[] => {
