@@ -20,8 +20,11 @@ export interface ImportedLine extends Omit<BlockSpec, "children"> {
   readonly children: readonly ImportedLine[]
 }
 
+/** The text by which a line is recognised. Indentation doesn't count: the first imports didn't keep it. */
 const lineText = (content: InlineContent, titleOf: TitleOf): string =>
-  contentDisplayText(content, id => titleOf(id) ?? "").trim()
+  contentDisplayText(content, id => titleOf(id) ?? "")
+    .replace(/\n[^\S\n]+/g, "\n")
+    .trim()
 
 /** The part of a note that gets the lines. */
 export const part = "notes"
@@ -57,8 +60,8 @@ export const importedLines = (
 const wordsOf = (text: string): string[] =>
   text.toLowerCase().match(/[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]|[\p{L}\p{N}]+/gu) ?? []
 
-/** Whether at least half of the earlier words are still in the text. */
-export const isLaterVersion = (text: string, earlier: string): boolean => {
+/** The share of a text's words that are still in a later text. Null if it has none. */
+const keptShare = (text: string, earlier: string): number | null => {
   const remaining = new Map<string, number>()
   for (const word of wordsOf(text)) remaining.set(word, (remaining.get(word) ?? 0) + 1)
   const words = wordsOf(earlier)
@@ -67,8 +70,12 @@ export const isLaterVersion = (text: string, earlier: string): boolean => {
     remaining.set(word, count - 1)
     return count > 0
   })
-  return kept.length > 0 && kept.length * 2 >= words.length
+  return words.length > 0 ? kept.length / words.length : null
 }
+
+/** Whether at least half of the earlier words are still in the text. */
+export const isLaterVersion = (text: string, earlier: string): boolean =>
+  (keptShare(text, earlier) ?? 0) >= 0.5
 
 export function* allOf(lines: readonly ImportedLine[]): Generator<ImportedLine> {
   for (const line of lines) {
@@ -276,9 +283,14 @@ export const recogniseLines = (
     if (!known.has(line)) {
       const gap = lastOrder.slice(above + 1, above + 1 + longestGap)
       const end = gap.findIndex(id => taken.has(id))
-      const waiting = (end < 0 ? gap : gap.slice(0, end)).map(id => rows.read("blocks", id))
-      match(line, findEarlier(line, waiting.filter(isRowThere)))
+      const waiting = (end < 0 ? gap : gap.slice(0, end))
+        .map(id => rows.read("blocks", id))
+        .filter(isRowThere)
+      match(line, findEarlier(line, waiting))
       if (known.has(line)) changed.add(line)
+      // A line that was edited here, and still has all words of the one in the file, stays as it is.
+      const text = line.text.replace(/\(\([\da-f-]{36}\)\)/g, "")
+      match(line, known.get(line) ?? waiting.find(row => keptShare(textOf(row), text) === 1))
     }
     above = lastPlaces.get(known.get(line)?.id ?? "") ?? above
   }

@@ -568,6 +568,12 @@ const corrected: readonly Corrected[] = [
     lines: ["one and a half", "two", "three"],
   },
   {
+    title: "Longer here",
+    versions: ["one\n\nmilk, eggs\n\nten", "one\n\neggs\n\nten"],
+    here: { "milk, eggs": "milk, eggs and jam" },
+    lines: ["one", "milk, eggs and jam", "ten"],
+  },
+  {
     title: "Ticked",
     versions: ["- [ ] buy milk\n- [ ] sleep", "- [ ] buy milk and jam\n- [ ] sleep"],
     here: { "buy milk": "x" },
