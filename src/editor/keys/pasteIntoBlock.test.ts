@@ -49,6 +49,7 @@ const cases: readonly Case[] = [
     "1. b\n2. c",
     "numbered: a\nnumbered: b\nnumbered: c|",
   ],
+  ["as by one line", "numbered: a\nnumbered: |", "2. b", "numbered: a\nnumbered: b|"],
   ["a number in a text stays", "a |", "1. b\n2. c", "a 1. b\n2. c|"],
   [
     "a page's list that begins later keeps its numbers",

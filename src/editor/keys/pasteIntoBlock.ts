@@ -222,7 +222,9 @@ export const pasteIntoBlock = (
     pasteLines(view, state, blocks)
     return true
   }
-  if (!read.native && isOneLine(blocks)) return pasteInline(view, state, clipboard)
+  // In a numbered line, the pasted number is the one that is already there.
+  const isListed = block?.kind === "numbered" && blocks[0]!.kind === "numbered"
+  if (!read.native && !isListed && isOneLine(blocks)) return pasteInline(view, state, clipboard)
   const after = contentBetween(state, to, textEnd(state.doc))
   flushSync(() => dispatchAndFocus({ type: "paste", id, before, after, blocks }))
   return true
