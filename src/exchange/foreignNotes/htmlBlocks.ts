@@ -1,6 +1,6 @@
 /** Reads HTML as blocks: paragraphs, lists, tables and pictures, with their links. */
 
-import { parseDocument } from "htmlparser2"
+import { DomHandler, Parser } from "htmlparser2"
 import type { BlockProps, BlockSpec } from "#model/blocks/block.ts"
 import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import { headingKinds } from "#model/blocks/blockKinds.ts"
@@ -17,7 +17,7 @@ import { linkifyText, openableHref } from "../markdown/textScanners.ts"
 import { isBlockElement, markOf } from "./htmlElements.ts"
 import { keptBlank } from "./listIndents.ts"
 
-type HtmlNode = ReturnType<typeof parseDocument>["children"][number]
+type HtmlNode = DomHandler["dom"][number]
 type HtmlElement = Extract<HtmlNode, { readonly attribs: object }>
 
 export interface HtmlBlock extends BlockSpec {
@@ -614,6 +614,23 @@ class HtmlReader {
   }
 }
 
+/** No text is nested so deeply, but thousands of tags can lack their end. */
+const deepestElement = 5000
+
+class ElementHandler extends DomHandler {
+  override onopentag(name: string, attribs: HtmlElement["attribs"]): void {
+    if (this.tagStack.length > deepestElement)
+      throw new RangeError("The elements are nested too deep")
+    super.onopentag(name, attribs)
+  }
+}
+
+const parseHtml = (html: string): readonly HtmlNode[] => {
+  const handler = new ElementHandler()
+  new Parser(handler).end(html)
+  return handler.dom
+}
+
 const finished = (block: HtmlBlock): HtmlBlock => {
   const { children } = block
   return {
@@ -624,4 +641,4 @@ const finished = (block: HtmlBlock): HtmlBlock => {
 }
 
 export const htmlToBlocks = (html: string, links: HtmlLinks, options: HtmlOptions): HtmlBlock[] =>
-  new HtmlReader(links, options).read(parseDocument(html).children).map(finished)
+  new HtmlReader(links, options).read(parseHtml(html)).map(finished)

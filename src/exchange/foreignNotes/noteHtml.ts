@@ -100,6 +100,17 @@ const formula: InlineRule = (state, silent) => {
   return addElement(state, "note-formula", { tex: text.replace(/\s*\n\s*/g, " ") }, length)
 }
 
+/**
+ * Lines that are indented at least so far and don't end a formula, by the signs that would end it. Otherwise a
+ * thousand formulas without an end would each be read to the end of the text.
+ */
+interface OpenFormulas {
+  openFormulas?: Map<
+    string,
+    { readonly from: number; readonly to: number; readonly indent: number }
+  >
+}
+
 /** A formula of several lines. Its lines could look like lists and headings. */
 const formulaLines: BlockRule = (state, from, to, silent) => {
   const lineAt = (line: number) =>
@@ -109,9 +120,16 @@ const formulaLines: BlockRule = (state, from, to, silent) => {
   if (!start) return false
   const end = start === "$$" ? "$$" : "\\]"
   if (first.includes(end, 2)) return false
-  let last = from + 1
-  while (last < to && state.sCount[last]! >= state.blkIndent && !lineAt(last).endsWith(end)) last++
-  if (last >= to || state.sCount[last]! < state.blkIndent) return false
+  const open = ((state.env as OpenFormulas).openFormulas ??= new Map())
+  const indent = state.blkIndent
+  const known = open.get(end)
+  const isRead = known && from >= known.from && from < known.to && indent <= known.indent
+  let last = isRead ? known.to : from + 1
+  while (last < to && state.sCount[last]! >= indent && !lineAt(last).endsWith(end)) last++
+  if (last >= to || state.sCount[last]! < indent) {
+    open.set(end, { from: isRead ? known.from : from, to: last, indent })
+    return false
+  }
   if (silent) return true
   const lines = Array.from({ length: last - from + 1 }, (_, index) => lineAt(from + index))
   const tex = lines.join(" ").slice(2, -2).trim()

@@ -49,11 +49,17 @@ export const withoutExtension = (path: string): string =>
 
 export const baseName = (path: string): string => path.slice(path.lastIndexOf("/") + 1)
 
-const firstHeading = /^\s*(?:#[ \t]+([^\n]+?)(?:[ \t]+#+)?|([^\n]+)\n=+)[ \t]*(?:\n|$)/
+/** In characters. A longer line is no title. */
+const longestHeading = 2000
 
+/** A heading at the start of a text, with or without a line below it. */
 const headingOf = (body: string): string => {
-  const [, heading, underlined = ""] = firstHeading.exec(body) ?? []
-  return lineText(heading ?? underlined)
+  const start = body.trimStart().slice(0, longestHeading)
+  const [first = "", below] = start.split("\n", 2).map(line => line.trimEnd())
+  if (first.length === longestHeading) return ""
+  const heading = /^#[ \t]+(?=[^ \t])/.exec(first)?.[0]
+  if (heading) return lineText(first.slice(heading.length).replace(/(?<=[^ \t])[ \t]+#+$/, ""))
+  return /^=+$/.test(below ?? "") ? lineText(first) : ""
 }
 
 /** The name of the file that an export makes for a title. */

@@ -75,6 +75,9 @@ const fileName = (title: string, number: number): string => {
   )
 }
 
+/** No account has so many notes. */
+const highestNumber = 999_999_999
+
 /** The name of a folder for a step of a title. No system has folders that end in a dot. */
 const folderName = (step: string): string => fileName(step, 1).replace(/\.+$/, "") || "untitled"
 
@@ -85,18 +88,20 @@ const folderName = (step: string): string => fileName(step, 1).replace(/\.+$/, "
 const createNames = () => {
   const taken = new Set<string>()
   /**
-   * The number to try next for a title, since a task that repeats can leave a thousand notes of one title.
+   * The number to try next for all names that begin alike, since a task that repeats can leave a thousand notes of
+   * one title, and long titles can differ only in letters that a name has no room for.
    */
   const next = new Map<string, number>()
   return (steps: readonly string[]): string => {
-    const title = steps.join("/")
     const folders = steps.slice(0, -1).map(step => `${folderName(step)}/`)
-    for (let n = next.get(title) ?? 1; ; n++) {
-      const name = folders.join("") + fileName(steps.at(-1)!, n)
+    const nameWith = (n: number) => folders.join("") + fileName(steps.at(-1)!, n)
+    const start = nameWith(highestNumber).toLowerCase()
+    for (let n = 1; ; n = Math.max(n + 1, next.get(start) ?? 0)) {
+      const name = nameWith(n)
       const key = name.toLowerCase()
       if (taken.has(key)) continue
       taken.add(key)
-      next.set(title, n + 1)
+      if (n > 1) next.set(start, n + 1)
       return name
     }
   }
