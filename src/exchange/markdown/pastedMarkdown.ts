@@ -245,7 +245,8 @@ const readLine = (
   const kind = ownKind ?? (marker && !isNumbered && options.bullets && "bullet")
   return {
     content: markdownToInline(rest, [], options),
-    ...(isNumbered && { mark: marker }),
+    // Only a text that is written for a list has a backslash there: "1. 1\. May" is no date.
+    ...(isNumbered && (/^\d+\\[.)]/.test(rest) ? { kind: "numbered" } : { mark: marker })),
     ...(kind && { kind }),
     ...(props && { props }),
   }
