@@ -8,6 +8,7 @@ import { PrintDatabase } from "./PrintDatabase.tsx"
 import { PrintContextProvider } from "./printContext.ts"
 import type { PrintDocumentModel } from "./printDocument.ts"
 import "./print.css"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 
 const PrintCover = ({ cover }: { readonly cover: NonNullable<PrintDocumentModel["cover"]> }) => {
   if ("preset" in cover) {
@@ -38,14 +39,14 @@ export const PrintArticle = ({ model, assets }: PrintArticleProps) => {
       <article lang={currentLanguage()}>
         {cover && <PrintCover cover={cover} />}
         {icon && <div className="print-icon">{icon}</div>}
-        <h1>{title}</h1>
+        <h1 lang={textLanguageHint(title)}>{title}</h1>
         {properties.length > 0 && (
           <table className="print-properties">
             <tbody>
               {properties.map(({ name, value }, index) => (
                 <tr key={index}>
                   <th scope="row">{name}</th>
-                  <td>{value}</td>
+                  <td lang={textLanguageHint(value)}>{value}</td>
                 </tr>
               ))}
             </tbody>

@@ -11,6 +11,7 @@ import { viewCellText } from "#exports/databaseBlocks.ts"
 import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { type DatabaseView, databaseOf, type ViewFilter } from "#model/views/viewDefinitions.ts"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { capPreviewGroups } from "../collections/views/queryCollection.ts"
 import { usePrintContext } from "./printContext.ts"
 
@@ -87,7 +88,7 @@ const ViewTable = ({ scope, filters, view, most }: ViewTableProps) => {
             )}
             {objects.map(item => (
               <tr key={item.id}>
-                <td>{item.title}</td>
+                <td lang={textLanguageHint(item.title)}>{item.title}</td>
                 {columns.map(column => (
                   <td key={column}>{viewCellText(item, column, properties, writing)}</td>
                 ))}

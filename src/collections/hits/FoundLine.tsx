@@ -7,6 +7,7 @@ import { existingNote } from "#editor/typedAhead/typedText.ts"
 import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { blockFromRow, blockRowFromServer } from "#exchange/rowMappers.ts"
 import { normalizePart, treeKey } from "#model/blocks/block.ts"
+import { contentPlainText } from "#model/content/contentText.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { blockWords } from "#outline/kinds/blockWords.ts"
 import type { RowContext } from "#outline/kinds/rowKind.ts"
@@ -17,6 +18,7 @@ import { columnWidth } from "#outline/pane/rowSketch.ts"
 import { isPlainPress } from "#outline/pane/startEditing.ts"
 import { outlineContext } from "#outline/state/outlineContext.ts"
 import { classNames } from "#shared/lib/classNames.ts"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 
 interface FoundLineProps {
   readonly row: ServerHit
@@ -84,7 +86,11 @@ const SentLine = ({ row, pane }: FoundLineProps) => {
               {body ?? <TextBox row={context} before={media} />}
             </div>
           ) : (
-            <div data-block-text="" className={context.textClass}>
+            <div
+              data-block-text=""
+              lang={textLanguageHint(contentPlainText(block.content))}
+              className={context.textClass}
+            >
               <InlineContentView content={block.content} />
             </div>
           )}

@@ -15,6 +15,7 @@ import { GroupHeader, NewItemField } from "./GroupHeader.tsx"
 import { CardTitle, OpenRightButton } from "./ObjectRows.tsx"
 import { galleryColumnCount, galleryRows } from "./rowModel.ts"
 import "./layouts.css"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 
 interface GalleryCardProps {
   readonly object: ObjectRecord
@@ -43,6 +44,7 @@ export const GalleryCard = memo(({ object, readOnly = false, ...chips }: Gallery
           {lines?.map(({ kind, text }, index) => (
             <span
               key={index}
+              lang={textLanguageHint(text)}
               className={classNames(
                 "truncate font-text text-xs/5 text-muted-foreground",
                 kind && /^h[1-4]$/.test(kind) && "font-medium text-foreground!",

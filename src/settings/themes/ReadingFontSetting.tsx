@@ -126,7 +126,7 @@ export const ReadingFontSetting = () => {
         data-reading-preview=""
         className="mt-3 grid max-w-140 gap-1 rounded-lg bg-muted px-4 py-3 font-text text-outline"
       >
-        <p>{translate("readingFont.previewZh")}</p>
+        <p lang="zh">{translate("readingFont.previewZh")}</p>
         <p lang="en">{translate("readingFont.previewEn")}</p>
       </div>
     </>

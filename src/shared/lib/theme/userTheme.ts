@@ -3,21 +3,22 @@ import type { ColorScheme } from "./themes.ts"
 import { type ColorTokenName, isColorToken, isKeyToken } from "./themeTokens.ts"
 
 const emoji = "'Noto Color Emoji'"
-const chineseSans = "'PingFang SC', 'Hiragino Sans GB', 'Microsoft YaHei', 'Noto Sans CJK SC'"
+const greekAndChinese =
+  "'Greek Letters', 'PingFang SC', 'Hiragino Sans GB', 'Microsoft YaHei', 'Noto Sans CJK SC'"
 const monoSystem = "ui-monospace, SFMono-Regular, Menlo"
 const serif = `Georgia, 'Songti SC', 'STSong', ${emoji}, serif`
 
 /** What a theme may choose for each font, and the font stack behind each choice. */
 export const themeFontStacks = {
   sans: {
-    default: `'Geist Variable', ${chineseSans}, ${emoji}, sans-serif`,
+    default: `'Geist Variable', ${greekAndChinese}, ${emoji}, sans-serif`,
     serif,
-    terminal: `'Share Tech Mono', ${chineseSans}, ${emoji}, monospace`,
+    terminal: `'Share Tech Mono', ${greekAndChinese}, ${emoji}, monospace`,
   },
   heading: {
     same: "var(--app-font-sans)",
     serif,
-    pixel: `'VT323', ${chineseSans}, ${emoji}, monospace`,
+    pixel: `'VT323', ${greekAndChinese}, ${emoji}, monospace`,
   },
   mono: {
     default: `${monoSystem}, Monaco, Consolas, 'Liberation Mono', 'Courier New', ${emoji}, monospace`,
