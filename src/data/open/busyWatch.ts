@@ -4,7 +4,7 @@ import { diagLine } from "#shared/lib/shellMessages.ts"
 import { beginFirstSync, endFirstSync, firstSyncStore, updateFirstSync } from "../sync/firstSync.ts"
 import { syncDatabase, waitMetaReady } from "../sync/syncDatabase.ts"
 import { largeDownloadProgress } from "../sync/syncStatusStore.ts"
-import { connectOnce } from "./openSyncDatabase.ts"
+import { connectOnce, reconnectOnReturn } from "./openSyncDatabase.ts"
 
 const intervalMs = 1000
 const busyAfterMs = 1000
@@ -24,6 +24,7 @@ export const startConnectAndBusyWatch = (): void => {
   connectOnce()
   if (isWatching) return
   isWatching = true
+  reconnectOnReturn()
   waitMetaReady().then(
     () => {
       hasSynced = true

@@ -29,6 +29,7 @@ import {
   schemaVersion,
 } from "../schema/schemaStatements.ts"
 import { uploadQueueTable } from "../schema/transactionMarks.ts"
+import { hasReturnedSince, onReturn } from "../sync/browserOnline.ts"
 import { SyncConnector } from "../sync/connector.ts"
 import {
   beginFirstSync,
@@ -73,6 +74,30 @@ export const reconnectSync = async (): Promise<void> => {
   retryUploadNow()
   connected = true
   await connect()
+}
+
+/** A connection that ended while a phone slept may say so this much later. */
+const lateMs = 5000
+
+/**
+ * The sync client waits for five seconds between its attempts. Who looks at the phone for a moment has gone by
+ * then, so it tries again at once when the page or the network comes back.
+ */
+export const reconnectOnReturn = (): void => {
+  let mayReconnect = false
+  const look = () => {
+    if (!mayReconnect || !hasReturnedSince(Date.now() - lateMs)) return
+    const { connected, connecting, dataFlowStatus } = syncDatabase.currentStatus
+    if (connecting || (connected && !dataFlowStatus.uploadError)) return
+    mayReconnect = false
+    retryUploadNow()
+    void connect()
+  }
+  onReturn(() => {
+    mayReconnect = true
+    look()
+  })
+  syncDatabase.registerListener({ statusChanged: look })
 }
 
 /**

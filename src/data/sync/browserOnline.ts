@@ -11,6 +11,25 @@ export const onBrowserNetwork = (event: "online" | "offline", listener: () => vo
   return () => removeEventListener(event, listener)
 }
 
+let returnedAt = Number.NEGATIVE_INFINITY
+
+/**
+ * Whether the page was shown again or the network came back since that time, in epoch milliseconds. Requests from
+ * before can then fail although there is a network: phones end them in pages that aren't seen.
+ */
+export const hasReturnedSince = (time: number): boolean => returnedAt >= time
+
+/** Calls the listener whenever the user comes back to the page, or the network to a page that is seen. */
+export const onReturn = (listener: () => void): void => {
+  const look = () => {
+    if (globalThis.document?.visibilityState === "hidden") return
+    returnedAt = Date.now()
+    listener()
+  }
+  globalThis.document?.addEventListener("visibilitychange", look)
+  onBrowserNetwork("online", look)
+}
+
 const firstPauseMs = 3000
 const longestPauseMs = 300_000
 

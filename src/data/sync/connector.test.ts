@@ -248,6 +248,16 @@ test.each([
   expect(server).toHaveBeenCalledOnce()
 })
 
+test("the last words of a page that is no longer seen are sent even if it ends", async () => {
+  await insertBlock("a")
+  await new SyncConnector().uploadData(database)
+  vi.stubGlobal("document", { visibilityState: "hidden" })
+  await insertBlock("b")
+  await new SyncConnector().uploadData(database)
+  vi.stubGlobal("document", undefined)
+  expect(server.mock.calls.map(([, { keepalive }]) => keepalive)).toEqual([false, true])
+})
+
 test("a token that was asked for ahead is taken once, and not when it is old", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] })
   let given = 0

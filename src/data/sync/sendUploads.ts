@@ -4,18 +4,12 @@ import { reporter } from "#shared/lib/reporter.ts"
 import { handleUploadStatus } from "../account/session.ts"
 import { apiFetch } from "../api/apiClient.ts"
 import { tellProxyLimit } from "../api/proxyLimit.ts"
+import { hasReturnedSince } from "./browserOnline.ts"
 import { lastOpToTell, sendLostRows } from "./restoredServer.ts"
 import type { SyncDatabase } from "./syncDatabase.ts"
 import { recordUploadFailure } from "./uploadBackoff.ts"
 import type { UploadResult } from "./uploadNotices.ts"
-import {
-  asRefused,
-  asRefusedUnit,
-  inHalves,
-  inPieces,
-  lengthOf,
-  type UploadOp,
-} from "./uploadPieces.ts"
+import { asRefused, asRefusedUnit, inHalves, inPieces, type UploadOp } from "./uploadPieces.ts"
 
 /** Members that all pieces of one transaction share. */
 interface UploadFrame {
@@ -92,9 +86,10 @@ const recordPace = (tookMs: number) => {
 
 /** The first transactions, as many as the next request may have. */
 export const chooseTogether = <T extends Upload>(uploads: readonly T[]): readonly T[] => {
+  if (uploads.length < 2) return uploads
   let characters = 0
   const isTooMuch = ({ ops }: Upload, index: number) => {
-    for (const op of ops) characters += lengthOf(op)
+    characters += JSON.stringify(ops).length
     return index > 0 && (isEarlierServer || characters > room)
   }
   const end = uploads.findIndex(isTooMuch)
@@ -116,6 +111,9 @@ const withOthers = (others: readonly Upload[]) =>
     moreOps: others.flatMap(({ ops }) => ops),
   }
 
+/** In characters. Browsers finish only small requests of a page that has ended: those up to 64 KB. */
+const mostAtEnd = 20_000
+
 /** Null when the queue has changed or something else has to be sent, and must be read again. */
 const send = async (
   database: SyncDatabase,
@@ -124,17 +122,21 @@ const send = async (
 ): Promise<WholeAnswer | null> => {
   const { operationId, atomic } = frame
   const count = others.reduce((sum, other) => sum + other.ops.length, ops.length)
+  const body = JSON.stringify({ ...bodyOf(frame), ops, ...withOthers(others) })
   const init: RequestInit = {
     method: "POST",
+    // Phones may end a page as soon as it isn't seen. The browser then sends its last words by itself.
+    keepalive: globalThis.document?.visibilityState === "hidden" && body.length < mostAtEnd,
     credentials: "same-origin",
     headers: {
       "content-type": "application/json",
       "x-last-op": await lastOpToTell(database),
     },
-    body: JSON.stringify({ ...bodyOf(frame), ops, ...withOthers(others) }),
+    body,
   }
 
   const start = performance.now()
+  const sentAt = Date.now()
   let response: Response
   try {
     response = await reporter.timed(
@@ -144,8 +146,10 @@ const send = async (
       { ops: count },
     )
   } catch (error) {
-    room = 0
-    recordUploadFailure(operationId, count, null, database.currentStatus.connected)
+    // The first time that can be the network's fault alone.
+    room = room > fewTogether ? fewTogether : 0
+    const isNetworks = database.currentStatus.connected && !hasReturnedSince(sentAt)
+    recordUploadFailure(operationId, count, null, isNetworks)
     throw error
   }
   const { status } = response

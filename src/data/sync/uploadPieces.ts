@@ -28,7 +28,7 @@ export const toUploadOp = ({ op, table, id, opData, metadata }: CrudEntry): Uplo
 const mostChanges = 50_000
 const mostCharacters = 16_000_000
 
-export const lengthOf = ({ data }: UploadOp): number =>
+const lengthOf = ({ data }: UploadOp): number =>
   Object.values(data).reduce<number>((sum, value) => sum + String(value).length, 0)
 
 /**
