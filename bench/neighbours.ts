@@ -2,17 +2,20 @@
 import { fork } from "node:child_process"
 import { once } from "node:events"
 import { fileURLToPath } from "node:url"
+import Database from "better-sqlite3"
 import { pause } from "#shared/lib/pause.ts"
 import {
   type Account,
   line,
-  openAccount,
+  openWriter,
   post,
   textNode,
   upload,
 } from "../harness/burdenRequests.ts"
 import { burdens } from "../harness/burdens.ts"
+import { folderOf } from "../harness/importPackages.ts"
 import { memoryOf } from "../harness/processes.ts"
+import { importPackage } from "../harness/strangerBurdens.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
 import { elapsed, type Figure } from "./figure.ts"
 
@@ -61,18 +64,53 @@ const bear = async (name: string, { url, port }: TestServer): Promise<void> => {
   if (code !== 0) throw new Error(`"${name}" failed`)
 }
 
+const statusOf = (server: TestServer, table: string, { id }: Account): unknown => {
+  const db = new Database(server.database, { readonly: true })
+  try {
+    const sql = `SELECT status FROM ${table} WHERE user_id = ? ORDER BY created_at DESC`
+    return db.prepare<[string]>(sql).pluck().get(id)
+  } finally {
+    db.close()
+  }
+}
+
+/** The time until somebody has one note imported, and then all notes exported. */
+const moveOneNote = async (server: TestServer, account: Account) => {
+  const isDone = async (table: string) => {
+    while (statusOf(server, table, account) !== "done") await pause(50)
+  }
+  const content = await folderOf("obsidian", { "One.md": "a line" })
+  const importing = await elapsed(async () => {
+    const id = await importPackage(server, account, "obsidian", content)
+    await post(server, account, `/api/imports/${id}/confirm`, {})
+    await isDone("import_jobs")
+  })
+  const exporting = await elapsed(async () => {
+    await post(server, account, "/api/exports", {})
+    await isDone("export_jobs")
+  })
+  return { importing, exporting }
+}
+
 /** What somebody else notices of one burden. */
 export const measureBurden = async (
   server: TestServer,
   neighbour: Account,
   name: string,
 ): Promise<Figure[]> => {
+  // An account may export its notes once a week.
+  const mover = await openWriter(server, `Mover beside ${name}`.slice(0, 80))
   const stop = watchNeighbour(server, neighbour)
-  const ms = await elapsed(() => bear(name, server))
+  const bearing = elapsed(() => bear(name, server))
+  // The burden's process has to start first.
+  const moving = pause(2000).then(() => moveOneNote(server, mover))
+  const [ms, { importing, exporting }] = await Promise.all([bearing, moving])
   const { longest, memory } = await stop()
   return [
     { name, value: ms, unit: "ms" },
     { name: "  others wait at most", value: longest, unit: "ms", limit: 250 },
+    { name: "  an import of one note", value: importing, unit: "ms", limit: 5000 },
+    { name: "  an export of one note", value: exporting, unit: "ms", limit: 5000 },
     { name: "  memory of the server", value: memory, unit: "MB", limit: 1000 },
   ]
 }
@@ -85,7 +123,7 @@ export const run = async (): Promise<Figure[]> => {
   process.env.NODE_OPTIONS = heapOfSmallMachine
   const server = await startTestServer({ place: "own process" })
   try {
-    const neighbour = await openAccount(server, "Neighbour")
+    const neighbour = await openWriter(server, "Neighbour")
     for (const name of Object.keys(burdens)) {
       figures.push(...(await measureBurden(server, neighbour, name)))
     }

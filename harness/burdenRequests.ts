@@ -84,6 +84,13 @@ export const note = ({ spaceId }: Account, title: string, id = randomUUID()): Op
 export const many = <T>(count: number, make: (index: number) => T): T[] =>
   Array.from({ length: count }, (_, index) => make(index))
 
+/** An account with a note. Those without any count as one, as they all come from this machine. */
+export const openWriter = async (server: ServerAddress, name: string): Promise<Account> => {
+  const account = await openAccount(server, name)
+  await upload(server, account, [note(account, "Mine")])
+  return account
+}
+
 export const syncToken = async (
   server: ServerAddress,
   { cookie }: Account,

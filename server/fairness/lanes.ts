@@ -27,7 +27,10 @@ class GivesWay extends Error {
   override name = "GivesWay"
 }
 
-/** Work that can be broken off and begin again. `checkTime` has to be called now and then, and throws an error. */
+/**
+ * Work that can be broken off and begin again. `checkTime` has to be called now and then, and throws an error once
+ * the time is up, which counts from the first call: a process that is slow to start isn't to blame.
+ */
 type LaneWork<Rule, Result> = (lane: Rule, checkTime: () => void) => Promise<Result>
 
 const openLane = <Rule extends Lane>(rule: Rule) => {
@@ -44,9 +47,10 @@ const openLane = <Rule extends Lane>(rule: Rule) => {
   return async <Result>(owner: string, shareMs: number, work: LaneWork<Rule, Result>) => {
     if (taken < rule.places) taken++
     else await new Promise<void>(resolve => waiting.add(owner, resolve))
-    const start = performance.now()
+    let start: number | undefined
     try {
       return await work(rule, () => {
+        start ??= performance.now()
         const time = performance.now() - start
         if (time > rule.limitMs) throw new NeedsMore("time")
         if (time < shareMs || isGivingWay || !waiting.hasOthers(owner)) return

@@ -38,6 +38,7 @@ process.on("uncaughtException", error =>
 )
 
 const [task] = (await once(process, "message")) as [ImportTask]
+say({ hasStarted: true })
 new Worker(watchServer, { eval: true, execArgv: [], workerData: task.serverPid }).unref()
 
 const clearLog = createLogClearing(task.databaseFile)

@@ -35,6 +35,7 @@ export interface ImportTask {
 /** A message from the process: a call of a function of the server, or how the import ended. */
 export type ProcessMessage =
   | { readonly ask: keyof ServerCalls; readonly value: unknown }
+  | { readonly hasStarted: true }
   | { readonly report: ImportReport }
   | { readonly refused: ImportReason }
   | { readonly error: Error }
@@ -93,12 +94,14 @@ const runImportProcess = async (
     return await new Promise<ImportReport>((resolve, reject) => {
       /** What the server is writing for the import, which has to end first. */
       let writing: Promise<unknown> | null = null
+      let hasStarted = false
       const check = () => {
         if (!isWanted()) throw new ImportStopped()
-        if (!writing) checkTime()
+        if (hasStarted && !writing) checkTime()
       }
       const hear = async (message: ProcessMessage): Promise<void> => {
-        if ("report" in message) resolve(message.report)
+        if ("hasStarted" in message) hasStarted = true
+        else if ("report" in message) resolve(message.report)
         else if ("refused" in message) reject(new PackageRefused(message.refused))
         else if ("error" in message) reject(message.error)
         // The loader of the sources sends messages of its own.
