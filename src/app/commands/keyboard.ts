@@ -12,8 +12,12 @@ import {
 import { getFindHost } from "#core/navigation/notes/findHost.ts"
 import { getRouter, isNoteOnItsWay } from "#core/navigation/routes/router.ts"
 import { isTextPath, objectIdOfPath } from "#core/navigation/routes/routes.ts"
-import { focusedSide, sideOfElement } from "#core/navigation/tabs/focusSide.ts"
-import { currentHand, tellHand } from "#model/store/hand.ts"
+import {
+  focusedSide,
+  pressedPlace,
+  rememberPressedPlace,
+  sideOfElement,
+} from "#core/navigation/tabs/focusSide.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { expectPressedNote } from "#objects/page/todaysPage.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
@@ -54,7 +58,7 @@ const rememberPress = (event: Event): void => {
     activeElement.blur()
   }
   const side = sideOfElement(element)
-  if (side) tellHand({ type: "at", at: { side, pane: paneOfElement(element) } })
+  if (side) rememberPressedPlace({ side, pane: paneOfElement(element) })
 }
 
 /**
@@ -62,7 +66,7 @@ const rememberPress = (event: Event): void => {
  * counts.
  */
 const pressedPane = (): string => {
-  const { pane } = currentHand().at
+  const { pane } = pressedPlace()
   if (pane && isPaneDrawn(pane)) return pane
   return (focusedSide(null) === "panel" && firstInPanel()) || "main"
 }

@@ -1,5 +1,5 @@
 /**
- * Reports keys, presses and the focus to the model of the user's hand (`hand.ts`), and keeps
+ * Tells `nextWord` of keys and presses, keeps the caret where it is while other things are pressed, and keeps
  * letters that were meant as text from running as commands.
  */
 import type { CommandId } from "#core/navigation/keys/commandTable.ts"
@@ -7,18 +7,17 @@ import { endsSequence, singleKeyShortcutId } from "#core/navigation/keys/shortcu
 import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { isTextPath } from "#core/navigation/routes/routes.ts"
-import { isCaretComing } from "#editor/typedAhead/comingCaret.ts"
+import { isCaretComing } from "#editor/nextWord/comingCaret.ts"
+import { isStray, isTextKey, type PressedKey, wordOverLines } from "#editor/nextWord/letters.ts"
 import {
-  currentHand,
-  type Hand,
-  type HandKey,
-  isStray,
-  isTextKey,
-  tellHand,
-  wordOverLines,
-} from "#model/store/hand.ts"
-import { outlineStore } from "#model/store/outlineStore.ts"
-import { keepCaret } from "#model/store/places.ts"
+  currentLetters,
+  endWriting,
+  goOnWriting,
+  hearKey,
+  hearPress,
+  placeAfter,
+} from "#editor/nextWord/nextWord.ts"
+import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { writeInSelected } from "#outline/selection/selectionKeys.ts"
 import {
@@ -30,13 +29,13 @@ import {
   runWaitingKeys,
 } from "#outline/selection/wordsOverLines.ts"
 import { returnFocusOfDisabled } from "#shared/controls/disabledButtons.ts"
+import { elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
-import { isInside } from "#shared/lib/overlays.ts"
+import { isForPage, isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 
 const onPlace = ({ location: { pathname } }: RouterState, { location }: RouterState): void => {
-  if (pathname !== location.pathname && !isTextPath(pathname)) tellHand({ type: "screen" })
+  if (pathname !== location.pathname && !isTextPath(pathname)) endWriting()
 }
 
 const modifiers: ReadonlySet<string> = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"])
@@ -46,29 +45,30 @@ const isCombination = (event: KeyboardEvent): boolean => {
   return ctrl || alt || meta || name.startsWith("Shift+Arrow")
 }
 
+/** These look like text fields. */
 const cells = "td, [data-property], [data-outline] [data-object-view]"
-const controls = "a, button, label, [role=checkbox]"
+const controls = "a, button, label, summary, [role=button], [role=checkbox], [role=tab]"
 const popups = '[aria-haspopup="menu"], [role="menu"], [role="dialog"]'
 
 const onPress = ({ target, button }: PointerEvent): void => {
   runWaitingKeys()
-  const isIn = (selector: string) => target instanceof Element && target.closest(selector) !== null
-  const isForPopup = button === 2 || isIn(popups)
-  const isDead = isIn(cells) && !isIn(controls)
-  const kind = isInText(target) ? "text" : isDead ? "cell" : "control"
-  const element = target instanceof Element ? target.closest("button") : null
-  const pressed = element && { button: element, caret: keepCaret() }
-  tellHand({ type: "press", on: isForPopup ? "popup" : kind, pressed })
+  const isIn = (selector: string) => Boolean(elementOf(target)?.closest(selector))
+  // The caret comes back when the popup closes.
+  if (button === 2 || isIn(popups)) return
+  const on = isInText(target) ? "text" : isIn(cells) && !isIn(controls) ? "cell" : "control"
+  // Many buttons leave the focus where it is.
+  if (on === "control" && outlineStore.getState().editing && placeAfter("press") === "ends") {
+    setEditing(null)
+  }
+  hearPress(on)
 }
 
-const onFocus = ({ target }: Event): void => {
-  if (!isInText(target)) return
-  const field = target as HTMLElement
-  tellHand({
-    type: "field",
-    field: field.isContentEditable ? null : field,
-    isInDialog: isInside(field, ["dialog"]),
-  })
+/** Without this, every pressed button would take the focus, and the next letters with it. */
+const keepCaret = (event: MouseEvent): void => {
+  const { editing, selection } = outlineStore.getState()
+  const { target } = event
+  const isControl = isForPage(target) && Boolean(elementOf(target)?.closest(controls))
+  if (isControl && (editing || selection) && placeAfter("press") === "stays") event.preventDefault()
 }
 
 const areLinesSelected = (): boolean => {
@@ -76,7 +76,7 @@ const areLinesSelected = (): boolean => {
   return selection !== null && isPaneDrawn(selection.pane)
 }
 
-const placeOfKey = (target: EventTarget | null): HandKey["on"] => {
+const placeOfKey = (target: EventTarget | null): PressedKey["on"] => {
   const owner = keyOwner(target)
   if (owner === "text") return "text"
   if (owner !== "page" || isPopupOpen()) return "own"
@@ -95,10 +95,10 @@ export const opensField: ReadonlySet<CommandId> = new Set([
   "pageTask",
 ])
 
-/** Whether the key may begin a word of somebody who is done in a dialog, and so has to wait. */
-const delayFirstLetter = (hand: Hand, pressed: HandKey, event: KeyboardEvent): boolean => {
+/** Whether the key may begin a word of somebody who has just written, and so has to wait. */
+const delayFirstLetter = (pressed: PressedKey, event: KeyboardEvent): boolean => {
   const isOnPage = pressed.on === "nothing" || pressed.on === "control"
-  if (hand.does !== "done" || !isOnPage || pressed.endsSequence) return false
+  if (!isOnPage || pressed.endsSequence) return false
   const id = singleKeyShortcutId(event, "page")
   if (!id || opensField.has(id)) return false
   delayKey(event)
@@ -108,8 +108,7 @@ const delayFirstLetter = (hand: Hand, pressed: HandKey, event: KeyboardEvent): b
 const onKey = (event: KeyboardEvent): void => {
   const { key, target, timeStamp, repeat } = event
   if (modifiers.has(key) || isWaitingKey()) return
-  const pressed: HandKey = {
-    type: "key",
+  const pressed: PressedKey = {
     key,
     time: timeStamp,
     on: placeOfKey(target),
@@ -117,26 +116,26 @@ const onKey = (event: KeyboardEvent): void => {
     endsSequence: endsSequence(event),
     isStep: selectsNextLine(event),
   }
-  const hand = currentHand()
-  const overLines = repeat ? "" : wordOverLines(hand, pressed)
-  const isHeldBack = Boolean(overLines) || isStray(hand, pressed)
+  const letters = currentLetters()
+  const overLines = repeat ? "" : wordOverLines(letters, pressed)
+  const isHeldBack = Boolean(overLines) || isStray(letters, pressed)
   if (isHeldBack) {
     event.stopImmediatePropagation()
     dropWaitingKeys()
     if (overLines) replaceLinesByText(overLines)
-    else if (pressed.on === "lines" && (isTextKey(key) || hand.place)) writeInSelected()
+    else if (pressed.on === "lines" && isTextKey(key)) writeInSelected()
   }
   // If a text has the focus by now, the browser writes the letter there.
   const isWritten = isHeldBack && isInText(document.activeElement)
   if (isHeldBack && !isWritten) event.preventDefault()
   const isRepeated = repeat && pressed.on === "lines"
-  if (!isRepeated) tellHand(isWritten ? { ...pressed, on: "text" } : pressed)
+  if (!isRepeated) hearKey(isWritten ? { ...pressed, on: "text" } : pressed)
   if (isHeldBack || isRepeated) return
-  const { onLines } = currentHand()
+  const { onLines } = currentLetters()
   if (!onLines.length) runWaitingKeys()
   const isDelayed = onLines.length
     ? delayCommand(event, onLines.length === 1)
-    : delayFirstLetter(hand, pressed, event)
+    : letters.isWriting && delayFirstLetter(pressed, event)
   if (isDelayed) {
     event.preventDefault()
     event.stopImmediatePropagation()
@@ -146,11 +145,12 @@ const onKey = (event: KeyboardEvent): void => {
 /** Must be installed before all other listeners for letters. */
 export const holdBackStrayKeys = (): (() => void) => {
   // The line for the first letters may still be loading.
-  if (isCaretComing()) tellHand({ type: "caretComing" })
+  if (isCaretComing()) goOnWriting()
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   window.addEventListener("pointerdown", onPress, options)
-  window.addEventListener("focusin", onFocus, options)
+  // Last of all, since controls pass over a press that somebody has handled.
+  window.addEventListener("mousedown", keepCaret, { signal: listening.signal })
   returnFocusOfDisabled(listening.signal)
   const endPlaces = getRouter().store.subscribe(onPlace)
   const endKeys = onKeyLayer("first", onKey, { composing: "pass" })

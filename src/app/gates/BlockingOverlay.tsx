@@ -1,5 +1,5 @@
 import { type ComponentProps, type RefObject, useLayoutEffect, useRef } from "react"
-import { isCaretComing } from "#editor/typedAhead/comingCaret.ts"
+import { isCaretComing } from "#editor/nextWord/comingCaret.ts"
 import { resumeWriting } from "#model/store/outlineStore.ts"
 import { keepCaret } from "#model/store/places.ts"
 import { classNames } from "#shared/lib/classNames.ts"

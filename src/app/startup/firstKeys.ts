@@ -4,7 +4,7 @@
  * expected, only the search can be called.
  */
 import { searchKey } from "#core/navigation/keys/searchKey.ts"
-import { isTextAddress } from "#editor/typedAhead/firstField.ts"
+import { isTextAddress } from "#editor/nextWord/firstField.ts"
 import { currentPlatform } from "#shared/lib/platform.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 

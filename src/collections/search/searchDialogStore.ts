@@ -1,12 +1,11 @@
-import { focusedSide } from "#core/navigation/tabs/focusSide.ts"
-import { currentHand, tellHand } from "#model/store/hand.ts"
+import { focusedSide, pressedPlace, rememberPressedPlace } from "#core/navigation/tabs/focusSide.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 
 export const searchDialogStore = createStateStore({ open: false })
 
 export const openSearchDialog = (): void => {
   // Commands of the palette act on the half of the window that has the focus before it opens.
-  tellHand({ type: "at", at: { ...currentHand().at, side: focusedSide() } })
+  rememberPressedPlace({ ...pressedPlace(), side: focusedSide() })
   searchDialogStore.setState({ open: true })
 }
 

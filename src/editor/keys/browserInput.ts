@@ -6,11 +6,11 @@
 import { Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
+import { pressKey } from "../nextWord/typedKeys.ts"
 import { placeCaret, readDomSelection } from "../surface/caret.ts"
 import { holdsCode, textEnd } from "../surface/editorText.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { flushPendingInput, forgetKey, wasKeyUnnamed } from "../surface/viewInternals.ts"
-import { pressKey } from "../typedAhead/typedKeys.ts"
 import { handleMultilineInput, paste } from "./paste.ts"
 import { undoRedo } from "./undoRedoKey.ts"
 

@@ -5,8 +5,8 @@
 import { type EditorState, Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
+import { pressKey } from "../nextWord/typedKeys.ts"
 import { textEnd } from "../surface/editorText.ts"
-import { pressKey } from "../typedAhead/typedKeys.ts"
 
 /** The editor's state right after an Enter that changed nothing. */
 let idleState: EditorState | null = null

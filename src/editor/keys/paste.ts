@@ -13,11 +13,11 @@ import { type KeptPlace, keepPlace, type TextPlace } from "#model/store/places.t
 import { onceState } from "#model/store/stateStore.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { clipboardHasFiles } from "../content/clipboardFiles.ts"
+import { setPasteReader } from "../nextWord/typedText.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { wordEnded } from "../surface/composition.ts"
 import { holdsCode, textEnd, textStart } from "../surface/editorText.ts"
 import { writeElsewhere } from "../surface/writeElsewhere.ts"
-import { setPasteReader } from "../typedAhead/typedText.ts"
 import { dispatchPaste, plainTextOf, replaceByText } from "./pastedText.ts"
 
 /** Returns false if the editor has to handle the paste. */

@@ -18,8 +18,8 @@ import { keyPlugin } from "../keys/keyPress.ts"
 import { rememberIdleEnter } from "../keys/nextLineKeys.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
 import { type LinkPasteMenu, linkPasteMenuState } from "../menus/suggestState.ts"
+import { pressKey } from "../nextWord/typedKeys.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
-import { pressKey } from "../typedAhead/typedKeys.ts"
 import { linkDisplayIcons } from "./linkDisplayIcons.ts"
 
 const { getState, setState } = linkPasteMenuState

@@ -20,7 +20,6 @@ import { BackRow, SuggestRow } from "../menus/SuggestRow.tsx"
 import type { SuggestItem } from "../menus/suggestState.ts"
 import { dismissTriggers } from "../menus/triggers.ts"
 import { contentBetween, contentFragment } from "../surface/editorText.ts"
-import { pressKey } from "../typedAhead/typedKeys.ts"
 import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
 import {
   currentSuperLink,

@@ -16,6 +16,7 @@ import {
   notesChange,
   runGuardedMerge,
 } from "#data/undo/mergeWithUndo.ts"
+import { goOnWriting } from "#editor/nextWord/nextWord.ts"
 import { blockFromRow } from "#exchange/rowMappers.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { blankSpecs } from "#model/blocks/blockSpecs.ts"
@@ -31,10 +32,10 @@ import {
   convertBlockToObject,
   treeKeyOfBlock,
 } from "#model/snapshots/convertBlocks.ts"
-import { caretOfHand, tellHand } from "#model/store/hand.ts"
 import { type CaretSnapshot, findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { addDataStep } from "#model/store/undo.ts"
+import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { moveWorkspace } from "../merge/workspaceTabs.ts"
@@ -165,7 +166,7 @@ const conversionChange = notesChange<Conversion & { readonly snapshot: StoreSnap
 
 /** The caret for undo. A copy, since that of the hand moves on with its text. */
 export const caretToRemember = (): CaretSnapshot | null => {
-  const caret = caretOfHand()
+  const caret = caretUnderPopups()
   return caret && { ...caret }
 }
 
@@ -196,7 +197,7 @@ export const writeConversion = async (
 export const selectConverted = (ids: readonly string[], pane: string): void => {
   if (currentPref(readingModePref)) return
   setSelection({ anchor: ids[0]!, head: ids.at(-1)! }, pane)
-  tellHand({ type: "caretComing" })
+  goOnWriting()
 }
 
 interface BlockConversion {

@@ -18,7 +18,7 @@ import {
   isCaretComing,
   isPageOf,
   typedAhead,
-} from "#editor/typedAhead/comingCaret.ts"
+} from "#editor/nextWord/comingCaret.ts"
 import {
   dropFirstField,
   type FirstWords,
@@ -27,9 +27,9 @@ import {
   storeFirstWords,
   type WrittenLine,
   writtenLine,
-} from "#editor/typedAhead/firstField.ts"
-import { fromStored } from "#editor/typedAhead/heldText.ts"
-import { type AwaitedNote, existingNote, writeBeforeLoading } from "#editor/typedAhead/typedText.ts"
+} from "#editor/nextWord/firstField.ts"
+import { fromStored } from "#editor/nextWord/heldText.ts"
+import { type AwaitedNote, existingNote, writeBeforeLoading } from "#editor/nextWord/typedText.ts"
 import { dayOfTime, todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"

@@ -13,8 +13,8 @@ import {
   loadTemplateBody,
   ownTemplates,
 } from "#data/objects/templateChoice.ts"
-import { expectCaret } from "#editor/typedAhead/comingCaret.ts"
-import { existingNote } from "#editor/typedAhead/typedText.ts"
+import { expectCaret } from "#editor/nextWord/comingCaret.ts"
+import { existingNote } from "#editor/nextWord/typedText.ts"
 import { firstEmptyBlock, isBlankTree } from "#model/blocks/blockSpecs.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"

@@ -1,11 +1,10 @@
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
-import { expectCaret } from "#editor/typedAhead/comingCaret.ts"
-import { type AwaitedNote, existingNote } from "#editor/typedAhead/typedText.ts"
+import { expectCaret } from "#editor/nextWord/comingCaret.ts"
+import { type AwaitedNote, existingNote } from "#editor/nextWord/typedText.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { isVisible, nearestVisibleAncestor, treeHasContent } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { caretOfHand } from "#model/store/hand.ts"
 import type { Restored } from "#model/store/outlineHooks.ts"
 import {
   type CaretSnapshot,
@@ -16,6 +15,7 @@ import {
   resolvePane,
 } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
+import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import {
   isPaneDrawn,
@@ -126,7 +126,7 @@ const waitForLine = (
 /** Zooms. If the user is writing in the same note, the caret or selection stays. */
 export const zoomWhileWriting = (pane: string, blockId: string | null): void => {
   const state = outlineStore.getState()
-  const caret = caretOfHand()
+  const caret = caretUnderPopups()
   const isBeside = notePane((caret?.editing ?? caret?.selection)?.pane ?? "") === notePane(pane)
   const isNew = state.panes.get(notePane(pane))?.scope !== blockId
   if (caret && isBeside && isNew) zoomWithCaret(pane, blockId, caret)

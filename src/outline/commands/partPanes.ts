@@ -2,12 +2,11 @@
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
 import { loadPart } from "#data/bodies/bodyLoading.ts"
-import { expectCaret } from "#editor/typedAhead/comingCaret.ts"
-import { existingNote } from "#editor/typedAhead/typedText.ts"
+import { expectCaret } from "#editor/nextWord/comingCaret.ts"
+import { existingNote } from "#editor/nextWord/typedText.ts"
 import { type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { treeHasContent } from "#model/blocks/treeReading.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
-import { caretOfHand } from "#model/store/hand.ts"
 import { partPaneKey } from "#model/store/outlineState.ts"
 import {
   moveBlocksToPart,
@@ -15,6 +14,7 @@ import {
   resumeWriting,
   setEditing,
 } from "#model/store/outlineStore.ts"
+import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { rowElement } from "../selection/rowElements.ts"
@@ -123,7 +123,7 @@ export const moveSelectionToPart = async (
   }
   if (getState().trees.has(treeKey(objectId, part))) return move()
   // Keys that are typed meanwhile are kept for the line in which the user goes on.
-  const caret = caretOfHand()
+  const caret = caretUnderPopups()
   const label = partLabel(part)
   const coming = caret?.editing && expectCaret(document.body, existingNote(objectId), { label })
   await loadPart(objectId, part).catch(error => console.error("[parts] move", error))

@@ -6,6 +6,7 @@
 import { maySetCaret } from "#data/prefs/editorPrefs.ts"
 import { offerUndo } from "#data/undo/undoToasts.ts"
 import { undoRedo } from "#editor/keys/undoRedoKey.ts"
+import { goOnWriting } from "#editor/nextWord/nextWord.ts"
 import { type BlockTree, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { documentOrder, saysSomething, siblingsOf } from "#model/blocks/treeReading.ts"
@@ -13,9 +14,9 @@ import { isContentEmpty } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
-import { caretOfHand, tellHand } from "#model/store/hand.ts"
 import { editingState, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStore.ts"
+import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 
 const offerBack = (message: string, bringBack: () => void): void => {
   const newest = () => outlineStore.getState().undoStack.at(-1)
@@ -60,12 +61,12 @@ const insertAgain = ({ objectId, part, tree: before }: ResolvedPane, id: string)
  * exists, and otherwise goes beside the deleted ones, as after a key that deletes them.
  */
 export const caretAfterDeletion: AfterEdit = ({ focus }, pane, next) => {
-  const { editing, selection } = caretOfHand() ?? {}
+  const { editing, selection } = caretUnderPopups() ?? {}
   const place = editing ?? (selection && { pane: selection.pane, id: selection.head })
   if (place && resolvePane(next, place.pane)?.tree.blocks.has(place.id)) return null
   if (!focus || (!editing && !maySetCaret())) return editingState(null)
   // If that is a table, it gets selected, and the next letters go below it.
-  tellHand({ type: "caretComing" })
+  goOnWriting()
   return editingState({ pane, id: focus.id, caret: focus.at })
 }
 

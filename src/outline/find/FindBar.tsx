@@ -10,9 +10,8 @@ import { zenStore } from "#core/navigation/tabs/zen.ts"
 import type { FindMatch } from "#model/find/findMatches.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { tellHand } from "#model/store/hand.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
-import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { TextInput } from "#shared/controls/Field.tsx"
@@ -21,6 +20,7 @@ import { KeyHint } from "#shared/controls/KeyHints.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showRow } from "../commands/leaveZoom.ts"
+import { enterHandlerFor } from "../state/blockRegistries.ts"
 import { currentIndex, findInNote } from "./findInNote.ts"
 import { clearFindMarks, drawFindMarks, findScroller } from "./findMarks.ts"
 import { replaceAll, replaceCurrent } from "./findReplace.ts"
@@ -41,11 +41,14 @@ const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
     return
   }
   if (!place) return
-  const { id, pane } = place.editing
-  if (!resolvePane(outlineStore.getState(), pane)?.tree.blocks.has(id)) return
-  setSelection({ anchor: id, head: id }, pane)
+  const { editing } = place
+  const { id, pane } = editing
+  const block = resolvePane(outlineStore.getState(), pane)?.tree.blocks.get(id)
+  if (!block) return
   showRow(pane, id)
-  tellHand({ type: "caretComing", place })
+  const handler = enterHandlerFor(block)
+  if (handler) handler.enter(id)
+  else setEditing(editing)
 }
 
 const useFindHost = (side: Side): FindHost | null => {

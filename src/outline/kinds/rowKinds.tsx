@@ -1,8 +1,8 @@
 /** The table of all kinds of blocks, which says how their rows are drawn. */
 import { type ComponentType, type MouseEvent, useLayoutEffect, useRef } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { expectCaret } from "#editor/typedAhead/comingCaret.ts"
-import { existingNote } from "#editor/typedAhead/typedText.ts"
+import { expectCaret } from "#editor/nextWord/comingCaret.ts"
+import { existingNote } from "#editor/nextWord/typedText.ts"
 import { type Block, type ObjectPart, parseTreeKey } from "#model/blocks/block.ts"
 import { type BlockKind, isKnownKind } from "#model/blocks/blockKinds.ts"
 import { isInScope } from "#model/blocks/treeReading.ts"

@@ -35,6 +35,7 @@ import {
   blockStyles,
   setKindAction,
 } from "#editor/menus/blockStyles.ts"
+import { goOnWriting } from "#editor/nextWord/nextWord.ts"
 import { type Block, objectParts } from "#model/blocks/block.ts"
 import { isKnownKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { childrenOf, isAncestor } from "#model/blocks/treeReading.ts"
@@ -54,9 +55,9 @@ import { isLive } from "#model/objects/objectRecord.ts"
 import { holdsCaret, isUnit } from "#model/ops/blockContent.ts"
 import type { TreeOp } from "#model/ops/treeOp.ts"
 import { canBecomeObject, canBecomeTask } from "#model/snapshots/convertBlocks.ts"
-import { caretOfHand, tellHand } from "#model/store/hand.ts"
 import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { MenuSeparator, MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/Menu.tsx"
+import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { zoomWhileWriting } from "../commands/leaveZoom.ts"
 import { moveSelectionToPart } from "../commands/partPanes.ts"
 import { deleteWithNotice } from "../commands/undoNotice.ts"
@@ -184,10 +185,10 @@ const text = (key: MessageKey) => () => translate(key)
  * Puts the caret into the changed line, if the user is neither writing nor has selected anything.
  */
 const writeInLine = ({ pane, id, block }: BlockMenuContext): void => {
-  if (caretOfHand() || !maySetCaret() || !holdsCaret(block)) return
+  if (caretUnderPopups() || !maySetCaret() || !holdsCaret(block)) return
   // The action itself may move the caret again afterwards.
   flushSync(() => setEditing({ pane, id, caret: { unscrolled: "end" } }))
-  tellHand({ type: "caretComing" })
+  goOnWriting()
 }
 
 const edit = (context: BlockMenuContext, op: TreeOp) => {

@@ -1,6 +1,6 @@
 import { memo, useLayoutEffect, useRef, useState } from "react"
 import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
-import { leaveComingCaret } from "#editor/typedAhead/comingCaret.ts"
+import { leaveComingCaret } from "#editor/nextWord/comingCaret.ts"
 import { emptyTree, parseTreeKey } from "#model/blocks/block.ts"
 import { isCollapsed } from "#model/blocks/treeReading.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"

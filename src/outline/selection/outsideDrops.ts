@@ -1,6 +1,6 @@
 /** Handles files, texts and links that are dragged onto a note from outside of the page. */
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
-import { isCaretComing, pasteAhead } from "#editor/typedAhead/comingCaret.ts"
+import { isCaretComing, pasteAhead } from "#editor/nextWord/comingCaret.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import {

@@ -23,7 +23,6 @@ import {
 } from "#model/blocks/treeReading.ts"
 import { widenSelectAll } from "#model/blocks/treeSelection.ts"
 import { lineToWriteIn } from "#model/ops/blockContent.ts"
-import { currentHand, tellHand } from "#model/store/hand.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
@@ -142,12 +141,7 @@ const enterBlock = (selected: SelectedBlocks): void => {
  */
 export const writeInSelected = (): void => {
   const selected = selectedBlocks()
-  const place = currentHand().place?.editing
-  if (!selected) return
-  const { pane, head } = selected
-  const hasText = !enterHandlerFor(pane.tree.blocks.get(head)!)
-  if (place?.id === head && hasText) flushSync(() => setEditing(place))
-  else enterBlock(selected)
+  if (selected) enterBlock(selected)
 }
 
 const moveHead = (selected: SelectedBlocks, up: boolean): void => {
@@ -162,8 +156,11 @@ const selectMore = (selected: SelectedBlocks): void => {
   if (wider) flushSync(() => setSelection(wider, pane))
 }
 
+/** The selected line that Escape let go of. Enter leads back to it. */
+let escapedLine: string | null = null
+
 const clear = ({ head }: SelectedBlocks) => {
-  tellHand({ type: "escape", line: head })
+  escapedLine = head
   flushSync(() => setSelection(null))
 }
 
@@ -175,7 +172,6 @@ export const enterOutline = (pane: string): boolean => {
   const resolved = resolvePane(outlineStore.getState(), pane)
   if (!resolved) return false
   const { tree, scope } = resolved
-  const { escapedLine } = currentHand()
   const isHere = escapedLine !== null && isVisible(tree, scope, escapedLine)
   const first = firstBlockInSight(pane)
   const id = isHere ? escapedLine : first && lineToWriteIn(tree, first)

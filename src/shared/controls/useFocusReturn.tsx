@@ -1,5 +1,4 @@
 import { type MouseEvent, type RefObject, useEffect, useRef, useState } from "react"
-import { type BeforePopup, currentHand, tellHand } from "#model/store/hand.ts"
 import { type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { keepCaret } from "#model/store/places.ts"
@@ -7,6 +6,7 @@ import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { useClosingByBack } from "./closeByBack.ts"
 import { focusFirst, rememberPlace } from "./focusPlace.ts"
+import { type BeforePopup, closePopup, openPopup } from "./popupStack.ts"
 
 /**
  * Whether the note with the caret was merged into the one that is shown now,
@@ -43,15 +43,12 @@ const FocusMemory = ({ into, onGone }: FocusMemoryProps) => {
     const { activeElement, body } = document
     const element = activeElement === body ? null : activeElement
     const around = (["menu", "dialog"] as const).find(name => isInside(element, [name]))
-    tellHand({
-      type: "popup",
-      from: element ? (around ?? "page") : "nothing",
+    into.current = openPopup(element ? (around ?? "page") : "nothing", {
       element,
       findNext: element ? rememberPlace(element) : () => [],
       caret: keepCaret(),
       address: location.hash,
     })
-    into.current = currentHand().popups.at(-1)!
   })
   useClosingByBack()
   const gone = useRef(onGone)
@@ -80,7 +77,7 @@ export const useFocusReturn = (own?: (event: Event) => void, toButton = true) =>
   const before = useRef<BeforePopup | null>(null)
   const given = useRef<Event | null>(null)
   const giveBack = (event: Event): void => {
-    tellHand({ type: "popupGone", before: before.current })
+    closePopup(before.current)
     own?.(event)
     if (event.defaultPrevented) return
     const taken = isFocusTaken()
@@ -120,7 +117,7 @@ export const useWayBack = () => {
     memory: <FocusMemory into={before} />,
     /** To be called once the field is gone, or has lost the focus. */
     goBack: (field: Element): void => {
-      tellHand({ type: "popupGone", before: before.current })
+      closePopup(before.current)
       if (document.activeElement !== document.body || !before.current) return
       // An open dialog lets the focus go nowhere else, and would give it to the field again.
       const dialog = field.closest<HTMLElement>('[data-slot="dialog-content"]')

@@ -10,7 +10,6 @@ import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { taskQuadrantProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
-import { tellHand } from "#model/store/hand.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
 import { isDoneTask, tellConflict, titleRefusal } from "#objects/fields/takenTitle.ts"
 import { useFieldEnd } from "#shared/controls/keptFields.ts"
@@ -132,10 +131,8 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
     if (event.key === "Escape") edit("")
     if (event.key === "Enter" && doneTask) redo(doneTask)
     else if (event.key === "Enter" && typed.current.trim() && !returned) void create()
-    else if (event.key === "Enter" || event.key === "Escape") {
-      event.currentTarget.blur()
-      if (event.key === "Enter") tellHand({ type: "nothingMore" })
-    } else return
+    else if (event.key === "Enter" || event.key === "Escape") event.currentTarget.blur()
+    else return
     event.preventDefault()
   }
 

@@ -13,7 +13,7 @@ import {
   readTabPosition,
   saveTabPosition,
 } from "#core/navigation/tabs/scrollPositions.ts"
-import { isTodaysAddress } from "#editor/typedAhead/firstField.ts"
+import { isTodaysAddress } from "#editor/nextWord/firstField.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { forgetRoom } from "#outline/pane/steadyLine.ts"

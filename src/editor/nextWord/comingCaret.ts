@@ -24,7 +24,6 @@ import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { firstLineOf } from "#model/ops/blockContent.ts"
-import { tellHand } from "#model/store/hand.ts"
 import {
   type CaretRequest,
   type EditingState,
@@ -57,6 +56,7 @@ import {
   makeHoldingField,
   writeHeld,
 } from "./heldText.ts"
+import { endWriting } from "./nextWord.ts"
 import { type AwaitedNote, unfinishedText, writeAtOnce, writeTypedText } from "./typedText.ts"
 
 /** The place for the caret once the pane shows the note: in a certain line, or in whichever is there. */
@@ -233,7 +233,7 @@ const leaveByTab = (): void => {
   const name = isPanelPane(coming?.to?.pane ?? "main") ? "panelScroll" : "scroll"
   const page = document.querySelector<HTMLElement>(attributeSelector(name))
   leaveComingCaret()
-  tellHand({ type: "screen" })
+  endWriting()
   if (page) focusPageTop(page)
 }
 

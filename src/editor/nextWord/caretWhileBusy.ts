@@ -3,11 +3,11 @@
  * that are typed then wait, and go into their line together with the caret.
  */
 import { translate } from "#model/i18n/translate.ts"
-import { caretOfHand } from "#model/store/hand.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { resolvePane, resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting, setEditing } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
+import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
@@ -38,7 +38,7 @@ export const keepCaretWhileBusy = (writeInSelected: () => void): (() => void) =>
     if (!state.mergeBusy || mergeBusy) return
     // A dialog stays open until the work is done. A menu closes at once.
     if (isInside(document.activeElement, ["dialog", "alertdialog"])) return
-    const caret = caretOfHand()
+    const caret = caretUnderPopups()
     const shown = caret?.editing && resolvePane(state, caret.editing.pane)
     if (!shown) return
     const label = translate("blockMenu.text")
