@@ -2,6 +2,7 @@
 import { useEffect } from "react"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import type { AppCommandId } from "#core/navigation/keys/commandTable.ts"
+import { scrollByKey } from "#core/navigation/keys/scrollKeys.ts"
 import {
   anywhereShortcutId,
   createSequenceTracker,
@@ -11,7 +12,7 @@ import {
 } from "#core/navigation/keys/shortcutKeys.ts"
 import { getFindHost } from "#core/navigation/notes/findHost.ts"
 import { getRouter, isNoteOnItsWay } from "#core/navigation/routes/router.ts"
-import { isTextPath, objectIdOfPath } from "#core/navigation/routes/routes.ts"
+import { isTextPath } from "#core/navigation/routes/routes.ts"
 import {
   focusedSide,
   pressedPlace,
@@ -28,6 +29,7 @@ import { followKeyboardFocus } from "#shared/controls/focusPlace.ts"
 import {
   attributeSelector,
   elementOf,
+  pageScrollers,
   paneOfElement,
   readAttribute,
 } from "#shared/lib/domAttributes.ts"
@@ -154,15 +156,30 @@ const startWriting: Step = event => {
   const pane = isNoteOnItsWay(state) ? null : drawnPane(event)
   if (pane !== null) return enterOutline(pane)
   // The text of the note may not be drawn yet.
-  const isNote = objectIdOfPath(state.location.pathname) !== null
-  if (isNote) expectPressedNote("first")
-  return isNote
+  const isText = isTextPath(state.location.pathname)
+  if (isText) expectPressedNote("first")
+  return isText
+}
+
+/** Scrolls the page, unless the focused control has these keys or is in the page itself. */
+const scroll: Step = event => {
+  const element = elementOf(event.target)
+  const isOther = element?.closest(`${pageScrollers}, [role=tablist], [role=slider]`)
+  const isPress = event.key === " " && element?.matches("button, [role]")
+  return !isOther && !isPress && scrollByKey(event)
 }
 
 // The order of all steps
 
 const whileTypingToo: readonly Step[] = [anywhere, findNext]
-const pageOnly: readonly Step[] = [history, twoKeys, singleKeys, outlineCommands, startWriting]
+const pageOnly: readonly Step[] = [
+  history,
+  twoKeys,
+  singleKeys,
+  outlineCommands,
+  startWriting,
+  scroll,
+]
 
 /** The first step that acts handles the key. */
 const handleKey = (event: KeyboardEvent): void => {

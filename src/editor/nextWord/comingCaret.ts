@@ -2,7 +2,7 @@
  * What is typed, pressed or pasted before there is a line for it goes into that line later. From the press to
  * the line:
  * 1. An invisible field has the focus from the press on (`expectCaret`), so that no letter is lost and phones
- *    show their keyboard at once. While the application itself still loads, the page's first script has made
+ *    show their keyboard at once. The page shows its caret where the line will be (`ComingLine.tsx`). While the application itself still loads, the page's first script has made
  *    the field (`firstField.ts`). It holds letters, whole pastes and keys for formats (`heldText.ts`).
  * 2. Once its pane shows the note, the caret goes into the line (`arrive`), at the end of the text into an
  *    empty or a new one (`endOfText.ts`).
@@ -12,6 +12,7 @@
  *    the note without it (`typedText.ts`).
  */
 import type { EditorView } from "prosemirror-view"
+import { scrollByKey } from "#core/navigation/keys/scrollKeys.ts"
 import { journalNotes, routeDay } from "#core/navigation/notes/journalDays.ts"
 import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter, isNoteOnItsWay } from "#core/navigation/routes/router.ts"
@@ -34,6 +35,7 @@ import {
   resolveRedirect,
 } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, whenNotesRead } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
 import { focusPageTop } from "#shared/controls/focusPlace.ts"
 import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
@@ -54,6 +56,7 @@ import {
   holdPaste,
   holdPiece,
   makeHoldingField,
+  plainTextOfHeld,
   writeHeld,
 } from "./heldText.ts"
 import { endWriting } from "./nextWord.ts"
@@ -93,6 +96,24 @@ interface Coming {
 }
 
 let coming: Coming | null = null
+
+/** What the page shows of the line that is about to come, at the end of the text or in its place. */
+interface ShownLine {
+  readonly pane: string
+  /** As in `Coming`. */
+  readonly page: string | null
+  readonly text: string
+}
+
+export const comingLineStore = createStateStore<{ readonly line: ShownLine | null }>({ line: null })
+
+const showLine = (): void => {
+  const { to = null, page = null, field } = coming ?? {}
+  const isAtEnd = to !== null && "line" in to
+  const line = isAtEnd ? { pane: to.pane, page, text: plainTextOfHeld(heldIn(field!)) } : null
+  if (line || comingLineStore.getState().line) comingLineStore.setState({ line })
+}
+
 let last: ComingCaret | null = null
 
 export const isCaretComing = (): boolean => coming !== null
@@ -198,7 +219,9 @@ for (const store of [outlineStore, rereadMarks, offlineStore]) {
 const learnId = async (expected: Coming): Promise<void> => {
   try {
     expected.page = expected.note.id ? await expected.note.id() : expected.note.idNow()
-    if (coming === expected) arrive()
+    if (coming !== expected) return
+    showLine()
+    arrive()
   } catch {
     // The code that makes the note reports the error, and leads to a page that takes the text.
     expected.page = null
@@ -228,6 +251,12 @@ const makeField = (beside: Element): HTMLTextAreaElement => {
 const isForLetters = (): boolean =>
   coming?.to != null && "line" in coming.to && coming.to.line === "typed"
 
+/** Enter begins the line at once, and isn't a line of its own. */
+const beginLine = (): void => {
+  const to = coming?.to
+  if (to) coming?.caret.goTo({ ...to, line: "end" })
+}
+
 /** With nothing typed, Tab leads to the controls of the page, as from any field. */
 const leaveByTab = (): void => {
   const name = isPanelPane(coming?.to?.pane ?? "main") ? "panelScroll" : "scroll"
@@ -237,6 +266,17 @@ const leaveByTab = (): void => {
   if (page) focusPageTop(page)
 }
 
+/** Keys of a caret that only waits. Returns whether the key was one. */
+const pressUnused = (event: KeyboardEvent): boolean => {
+  const { key, shiftKey } = event
+  if (key === "Tab") leaveByTab()
+  else if (key === "Enter" && !shiftKey) {
+    event.preventDefault()
+    beginLine()
+  } else return scrollByKey(event)
+  return true
+}
+
 const onKey = (event: KeyboardEvent): void => {
   const field = event.target as HTMLTextAreaElement
   // During a composition, Escape only cancels the word.
@@ -244,10 +284,7 @@ const onKey = (event: KeyboardEvent): void => {
     if (event.key === "Tab") event.preventDefault()
     return
   }
-  if (event.key === "Tab" && !field.value && isForLetters()) {
-    leaveByTab()
-    return
-  }
+  if (!field.value && isForLetters() && pressUnused(event)) return
   if (isHeldKey(event)) {
     event.preventDefault()
     holdPiece(field, event)
@@ -282,6 +319,7 @@ const isForText = (event: Event, { to }: Coming): boolean => {
 const listen = (expected: Coming): void => {
   const { field, caret } = expected
   field.addEventListener("keydown", onKey)
+  field.addEventListener("input", showLine)
   field.addEventListener("input", arrive)
   field.addEventListener("focus", arriveSoon)
   // A press on another text takes the caret there. The typed letters still go to the expected text.
@@ -305,6 +343,7 @@ const drop = (expected: Coming): HeldText | null => {
   coming = null
   expected.endPlaces()
   expected.field.remove()
+  showLine()
   return expected.field.value ? heldIn(expected.field) : null
 }
 
@@ -337,7 +376,9 @@ export const expectCaret = (
     },
     goTo: destination => {
       expected.to = destination
-      if (coming === expected) arrive()
+      if (coming !== expected) return
+      showLine()
+      arrive()
     },
   }
   const field = makeField(beside)
@@ -350,6 +391,7 @@ export const expectCaret = (
   if (!field.isConnected) document.body.append(field)
   if (behind) showBehind(field, behind)
   field.focus({ preventScroll: true })
+  showLine()
   void learnId(expected)
   return caret
 }
@@ -384,6 +426,7 @@ export const takeTyped = (focus: () => void, write: (held: HeldText) => void): v
     taken.endPlaces()
     focus()
     field.remove()
+    showLine()
     // Blocks are being drawn at this moment, and keys can draw others.
     queueMicrotask(() => {
       if (held.text) write(held)

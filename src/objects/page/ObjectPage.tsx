@@ -1,5 +1,6 @@
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { loadingMarks } from "#data/bodies/bodyLoading.ts"
+import { ComingLine } from "#editor/nextWord/ComingLine.tsx"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { OutlineView } from "#outline/pane/OutlinePane.tsx"
 import { OutlineTail } from "#outline/pane/OutlineTail.tsx"
@@ -45,7 +46,9 @@ export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
       <DayCards context={context} date={day ?? ""} />
       {drawer("agency")}
       <OutlineView pane={pane} />
-      <OutlineTail />
+      <OutlineTail>
+        <ComingLine pane={pane} page={objectId} />
+      </OutlineTail>
       {renderPageSlots("belowBody", context, { pane, objectId })}
       {drawer("reference")}
       {/* The text would push it down when it comes. */}

@@ -2,6 +2,7 @@ import { PenLine } from "lucide-react"
 import { useLayoutEffect, useRef } from "react"
 import { idAtPageEnd } from "#data/objects/byTitle.ts"
 import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
+import { ComingLine } from "#editor/nextWord/ComingLine.tsx"
 import { type AwaitedNote, writeAtOnce, writeTypedText } from "#editor/nextWord/typedText.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -116,6 +117,7 @@ export const StartWriting = ({
   const draft = useStateStore(draftsStore, ({ drafts }) => drafts.get(place))
   return (
     <>
+      <ComingLine pane="main" page={place} />
       <button
         type="button"
         data-start-writing={isDayString(place) ? "day" : "path"}

@@ -29,6 +29,7 @@ import {
   writtenLine,
 } from "#editor/nextWord/firstField.ts"
 import { fromStored } from "#editor/nextWord/heldText.ts"
+import { waitForWords } from "#editor/nextWord/nextWord.ts"
 import { type AwaitedNote, existingNote, writeBeforeLoading } from "#editor/nextWord/typedText.ts"
 import { dayOfTime, todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -98,7 +99,7 @@ const noteOfDay = (day: string, id: Promise<string | undefined>, address?: strin
 }
 
 /** The address of today's page, on every day. */
-const todaysPage = "/journal"
+export const todaysPage = "/journal"
 
 /** Must be called within the event that leads to today's page. */
 export const expectToday = (): void => {
@@ -110,6 +111,7 @@ export const expectToday = (): void => {
   const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
   const label = translate("journal.startWriting")
   const caret = expectCaret(document.body, noteOfDay(day, id), { label, to, page: todaysPage })
+  waitForWords()
   const beginIt = (noteId: string | undefined) => {
     if (!noteId) caret.leave()
     else if (!isThere && createdHere.has(noteId)) caret.goTo({ ...to, line: "first" })
@@ -122,6 +124,7 @@ const expectLineIn = (note: AwaitedNote, page: string | null = null): void => {
   const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
   const label = translate("blockMenu.text")
   expectCaret(document.body, { ...note, atEnd: true }, { label, to, page })
+  waitForWords()
 }
 
 /**

@@ -3,6 +3,7 @@ import { useLayoutEffect, useMemo } from "react"
 import { useRouteParams } from "#core/navigation/routes/router.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { openNote } from "#data/bodies/bodyLoading.ts"
+import { ComingLine } from "#editor/nextWord/ComingLine.tsx"
 import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -11,6 +12,7 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ObjectHeader } from "#objects/header/ObjectHeader.tsx"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
+import { todaysPage } from "#objects/page/todaysPage.ts"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { useSteadyView } from "#shared/controls/useSteadyRows.ts"
@@ -78,6 +80,7 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
             </header>
           </>
         )}
+        <ComingLine pane="main" page={date === today ? todaysPage : date} />
         <SkeletonLines label={translate("common.loading")} lines={6} />
       </>
     )

@@ -5,6 +5,8 @@ import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.t
 import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
+import { isCaretComing } from "#editor/nextWord/comingCaret.ts"
+import { placeAfter } from "#editor/nextWord/nextWord.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { isLive, isTouched } from "#model/objects/objectRecord.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
@@ -100,7 +102,8 @@ export const useDayOfJournal = (): string => {
     const noteId = noteBeingWritten()
     if (!noteId) {
       const { editing } = outlineStore.getState()
-      if (editing && !isPanelPane(editing.pane)) expectToday()
+      const isHere = editing ? !isPanelPane(editing.pane) : isCaretComing()
+      if (isHere && placeAfter("newDay") === "moves") expectToday()
       setDay(today)
       return
     }

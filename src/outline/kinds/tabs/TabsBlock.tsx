@@ -5,6 +5,7 @@ import { copyNoteWebLink } from "#core/navigation/links/linkSharing.ts"
 import { maySetCaret } from "#data/prefs/editorPrefs.ts"
 import { EmojiPopover } from "#editor/emoji/EmojiPopover.tsx"
 import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
+import { waitForWords } from "#editor/nextWord/nextWord.ts"
 import { parseTreeKey } from "#model/blocks/block.ts"
 import { childrenOf, hasChildren } from "#model/blocks/treeReading.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
@@ -103,7 +104,7 @@ const writeInTab = (id: string, pane: string, key: string): void => {
   if (!tabs) return
   const inside = tabPaneKey(pane, tabs)
   const line = firstLineOf(tree, id)
-  if (line) setEditing({ id: line, pane: inside, caret: "end" })
+  if (line) setEditing({ id: line, pane: inside, caret: { unscrolled: "end" } })
   else dispatchAndFocus({ type: "fillTab", id }, null, inside)
 }
 
@@ -180,7 +181,12 @@ const TabStrip = ({ id, tabs, open }: TabStripProps) => {
                   ? "after"
                   : undefined
             }
-            onOpen={() => setActiveTab(id, tab)}
+            onOpen={isPressed => {
+              flushSync(() => setActiveTab(id, tab))
+              if (!isPressed || !maySetCaret()) return
+              writeInTab(tab, pane, key)
+              waitForWords()
+            }}
             onRename={on => setRenamed(on ? tab : null)}
             onRemove={() => remove(tab)}
             onDragStart={({ dataTransfer }) => {
@@ -208,7 +214,7 @@ interface TabProps {
   readonly isDragged: boolean
   /** On which side of this tab the dragged one would land. */
   readonly drop: "before" | "after" | undefined
-  readonly onOpen: () => void
+  readonly onOpen: (isPressed: boolean) => void
   readonly onRename: (on: boolean) => void
   readonly onRemove: () => void
   readonly onDragStart: (event: DragEvent) => void
@@ -247,8 +253,8 @@ const Tab = (props: TabProps) => {
         onPointerDown={() => {
           hadMenu.current = popup === "menu"
         }}
-        onClick={() => {
-          if (!isOpen) onOpen()
+        onClick={({ detail }) => {
+          if (!isOpen) onOpen(detail > 0)
           else if (!hadMenu.current) setPopup("menu")
         }}
         onDoubleClick={() => {

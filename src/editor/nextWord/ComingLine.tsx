@@ -1,0 +1,21 @@
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { comingLineStore } from "./comingCaret.ts"
+import "./comingLine.css"
+
+interface ComingLineProps {
+  readonly pane: string
+  /** The id of the shown note, or the day or path of a page without one. */
+  readonly page: string
+}
+
+/** The caret of the line that is about to come, with the letters that wait for it. Takes up no space. */
+export const ComingLine = ({ pane, page }: ComingLineProps) => {
+  const text = useStateStore(comingLineStore, ({ line }) =>
+    line?.pane === pane && line.page === page ? line.text : null,
+  )
+  return text === null ? null : (
+    <div aria-hidden className="coming-line" data-coming-line="">
+      <span>{text}</span>
+    </div>
+  )
+}
