@@ -21,10 +21,13 @@ import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { offlineStore } from "#data/bodies/offlineBodies.ts"
 import { areTitlesKnown } from "#data/objects/findObjects.ts"
 import { keepWhileHidden, recordTexts } from "#data/saving/unfinishedTexts.ts"
+import type { BlockTree } from "#model/blocks/block.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
+import { visibleBlockIds } from "#model/blocks/treeReading.ts"
+import { isContentEmpty } from "#model/content/contentText.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { firstLineOf } from "#model/ops/blockContent.ts"
+import { firstLineOf, isPlainEmpty } from "#model/ops/blockContent.ts"
 import {
   type CaretRequest,
   type EditingState,
@@ -68,10 +71,10 @@ export type Destination =
   | {
       readonly pane: string
       /**
-       * "typed" is the end of the text, where a new line is only made for the first letter, so that reading
-       * changes nothing.
+       * "empty" is for a new note, whose template may have lines with text. "typed" is the end of the text,
+       * where a new line is only made for the first letter, so that reading changes nothing.
        */
-      readonly line: "first" | "end" | "typed"
+      readonly line: "first" | "empty" | "end" | "typed"
       readonly caret?: CaretRequest
     }
 
@@ -160,6 +163,9 @@ const leaveWithPage = ({ location }: RouterState, before: RouterState): void => 
 
 // Arriving
 
+const firstEmptyLine = (tree: BlockTree, scope: string | null): string | undefined =>
+  visibleBlockIds(tree, scope).find(id => isPlainEmpty(tree.blocks.get(id)!))
+
 const freeLineInSight = ({ objectId, tree, scope }: ResolvedPane): string | null => {
   // An empty line that stands in for a loading text would lead the caret into the first line of that text.
   if (isFirstTextLoading(objectId)) return null
@@ -200,8 +206,12 @@ const arrive = (): void => {
     writeAtEnd(pane, line === "end" ? caret : "end", { hasWords })
     return
   }
-  const id = line === "first" ? firstLineOf(shown.tree, shown.scope) : freeLineInSight(shown)
+  const { tree, scope } = shown
+  const first = line === "typed" ? null : firstLineOf(tree, scope)
+  const isTaken = line === "empty" && first && !isContentEmpty(tree.blocks.get(first)!.content)
+  const id = isTaken ? firstEmptyLine(tree, scope) : (first ?? freeLineInSight(shown))
   if (id) setEditing({ id, caret, pane })
+  else if (isTaken) writeAtEnd(pane, "end", { hasWords: true })
   // If there is no first line, the caret has nowhere to go.
   else if (line === "first") coming.caret.leave()
 }

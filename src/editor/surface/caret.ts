@@ -35,6 +35,7 @@ const positionOf = (view: EditorView, place: CaretRequest): number => {
   if (place === "end") return last
   if (typeof place === "number") return textStart + place
   if ("unscrolled" in place) return positionOf(view, place.unscrolled)
+  if ("y" in place && place.offset !== undefined) return textStart + place.offset
   const edge = "line" in place && place.line === "first" ? textStart : last
   return positionAtPoint(view, place.x, heightOf(view, place)!) ?? edge
 }

@@ -19,6 +19,7 @@ import { classRows } from "../menus/objectSuggestions.ts"
 import { BackRow, SuggestRow } from "../menus/SuggestRow.tsx"
 import type { SuggestItem } from "../menus/suggestState.ts"
 import { dismissTriggers } from "../menus/triggers.ts"
+import { pressKey } from "../nextWord/typedKeys.ts"
 import { contentBetween, contentFragment } from "../surface/editorText.ts"
 import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
 import {

@@ -241,11 +241,12 @@ const GraphView = ({ center, current }: GraphViewProps) => {
   return (
     <section
       ref={setSection}
+      tabIndex={-1}
       aria-label={name}
       data-note-visualization=""
       data-visualization-fullscreen={fullscreen ? "" : undefined}
       className={classNames(
-        "flex min-h-0 flex-1 flex-col",
+        "flex min-h-0 flex-1 flex-col outline-none",
         fullscreen ? "fixed inset-0 z-40 bg-background" : "relative h-full",
       )}
     >

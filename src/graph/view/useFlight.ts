@@ -65,5 +65,10 @@ export const useFlight = (section: HTMLElement | null): boolean => {
     if (section && isOn && !isDeep) stopFly()
   }, [section, isOn, isDeep])
 
-  return section !== null && isOn && isDeep
+  const isFlying = section !== null && isOn && isDeep
+  useEffect(() => {
+    // Otherwise keys that are pressed together would count as letters of a word.
+    if (isFlying) section.focus({ preventScroll: true })
+  }, [section, isFlying])
+  return isFlying
 }

@@ -76,13 +76,13 @@ export interface PaneState {
 
 /**
  * Where the caret goes: an offset into the text form of the block, an end of it, or a place on the
- * screen that the editor finds (`line` when it comes from a neighbouring block by an arrow key).
+ * screen that the editor finds if the `offset` there isn't known (`line` when it comes from a neighbouring block by an arrow key).
  */
 export type CaretRequest =
   | number
   | "start"
   | "end"
-  | { readonly x: number; readonly y: number }
+  | { readonly x: number; readonly y: number; readonly offset?: number }
   | { readonly x: number; readonly line: "first" | "last" }
   /** A caret that the program puts somewhere, or that comes back. The page doesn't scroll to it. */
   | { readonly unscrolled: CaretRequest }

@@ -4,7 +4,7 @@ import { type Block, type BlockTree, parseTreeKey } from "../blocks/block.ts"
 import { applyTreePatches } from "../blocks/treeDraft.ts"
 import { captureCaret } from "./outlineHooks.ts"
 import type { OutlineChange, OutlineState, UndoDirection, UndoStep } from "./outlineState.ts"
-import { caretBehindRedone, caretInSight, restoreCaret } from "./undoCaret.ts"
+import { caretBehindRedone, caretBehindRestored, caretInSight, restoreCaret } from "./undoCaret.ts"
 import { comingOrGoing, mapPatches, type Stacks, withMovePartners } from "./undoSteps.ts"
 
 export const stackOf = (state: Stacks, direction: UndoDirection): readonly UndoStep[] =>
@@ -112,11 +112,13 @@ export const applyStep = (
 ): Partial<OutlineState> => {
   const trees = applyPatches(state, step, direction)
   const undoing = direction === "undo"
-  const caret = undoing ? step.before : step.after
+  const { before, after, changes } = step
+  const restored = before && caretBehindRestored(before, state, trees, changes)
+  const caret = undoing ? restored : after
   return {
     trees,
     ...(caret
-      ? restoreCaret(caret, { panes: state.panes, trees }, step.changes)
+      ? restoreCaret(caret, { panes: state.panes, trees }, changes)
       : undoing
         ? caretInSight({ ...state, trees })
         : caretBehindRedone(state, trees)),

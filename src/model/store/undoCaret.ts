@@ -9,6 +9,7 @@ import { captureCaret, showRestored } from "./outlineHooks.ts"
 import {
   basePaneKey,
   type CaretSnapshot,
+  type EditingState,
   editingState,
   type OutlineChange,
   type OutlineState,
@@ -48,6 +49,32 @@ export const caretInSight = (
   return id === editing.id ? {} : editingState({ pane: editing.pane, id, caret: "end" })
 }
 
+const textAt = (
+  state: Pick<OutlineState, "panes" | "trees">,
+  { pane, id, cell }: EditingState,
+): string => {
+  const block = resolvePane(state, pane)?.tree.blocks.get(id)
+  const content = block && cell ? cellContentAt(block, cell) : block?.content
+  return contentPlainText(content ?? [])
+}
+
+/** If only the text of the caret's line comes back, the caret goes behind what has come. */
+export const caretBehindRestored = (
+  caret: CaretSnapshot,
+  { panes, trees: before }: Pick<OutlineState, "panes" | "trees">,
+  trees: OutlineState["trees"],
+  changes: readonly OutlineChange[],
+): CaretSnapshot => {
+  const { editing } = caret
+  const [patch, ...others] = changes.flatMap(({ patches }) => patches)
+  if (!editing || others.length || patch?.type !== "members" || patch.id !== editing.id) {
+    return caret
+  }
+  const [old, restored] = [before, trees].map(each => textAt({ panes, trees: each }, editing))
+  if (old === restored) return caret
+  return { editing: { ...editing, caret: textChange(old!, restored!).newTo } }
+}
+
 /** The same for a redo, where the caret goes behind the text that comes back in its line. */
 export const caretBehindRedone = (
   state: Pick<OutlineState, "panes" | "trees" | "editing">,
@@ -56,14 +83,9 @@ export const caretBehindRedone = (
   const { editing, panes } = state
   const seen = caretInSight({ ...state, trees })
   if (!editing || "editing" in seen) return seen
-  const { pane, id, cell } = editing
-  const [old, changed] = [state.trees, trees].map(trees => {
-    const block = resolvePane({ panes, trees }, pane)?.tree.blocks.get(id)
-    const content = block && cell ? cellContentAt(block, cell) : block?.content
-    return contentPlainText(content ?? [])
-  }) as [string, string]
+  const [old, changed] = [state.trees, trees].map(each => textAt({ panes, trees: each }, editing))
   if (old === changed) return seen
-  return { editing: { ...editing, caret: textChange(old, changed).newTo } }
+  return { editing: { ...editing, caret: textChange(old!, changed!).newTo } }
 }
 
 /**

@@ -46,7 +46,7 @@ const openAndWriteFrom = async (
   caret.goTo({ ...inMain, pane })
 }
 
-const inMain = { pane: "main", line: "first" } as const
+const inMain = { pane: "main", line: "empty" } as const
 
 interface CaretOfNew extends ComingCaret {
   /**

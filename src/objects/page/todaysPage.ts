@@ -114,7 +114,7 @@ export const expectToday = (): void => {
   waitForWords()
   const beginIt = (noteId: string | undefined) => {
     if (!noteId) caret.leave()
-    else if (!isThere && createdHere.has(noteId)) caret.goTo({ ...to, line: "first" })
+    else if (!isThere && createdHere.has(noteId)) caret.goTo({ ...to, line: "empty" })
   }
   id.then(beginIt, caret.leave)
 }

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest"
-import { rangeInText, textSegments } from "./findMarks.ts"
+import { textSegments } from "../selection/textSegments.ts"
+import { rangeInText } from "./findMarks.ts"
 
 const line = (text: string) => `<div data-slot="code-block-line-content">${text}</div>`
 

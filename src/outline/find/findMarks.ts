@@ -12,53 +12,9 @@ import {
 } from "#shared/lib/domAttributes.ts"
 import { coveredByKeyboard, prefersReducedMotion } from "#shared/lib/platform.ts"
 import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
+import { innerText, type TextSegment, textSegments } from "../selection/textSegments.ts"
 import { paneOfPart } from "./findInNote.ts"
 import "./findMarks.css"
-
-// A piece of a block's plain text and its node on the page. Links, references and line breaks count
-// as one character, formulas as many as their source has.
-
-interface TextSegment {
-  readonly start: number
-  readonly end: number
-  readonly node: Node
-  /** False for an element that stands for the characters as a whole. */
-  readonly isText: boolean
-}
-
-const notText = "[data-callout-icon], [data-caption-placeholder]"
-const links = [
-  attributeSelector("wikiLink"),
-  attributeSelector("blockRef"),
-  "[data-task-title]",
-].join(", ")
-const codeLine = '[data-slot="code-block-line-content"]'
-
-export const textSegments = (root: Element): readonly TextSegment[] => {
-  const segments: TextSegment[] = []
-  let offset = 0
-  let lines = 0
-  const add = (node: Node, length: number, isText: boolean) => {
-    if (length) segments.push({ start: offset, end: offset + length, node, isText })
-    offset += length
-  }
-  const visit = (node: Node): void => {
-    if (node instanceof Text) add(node, node.length, true)
-    if (!(node instanceof Element) || node.matches(notText)) return
-    const formula = node.getAttribute("data-math-len")
-    if (node.matches("br")) offset++
-    else if (node.matches(links)) add(node, 1, false)
-    else if (formula !== null) add(node, Number(formula), false)
-    else {
-      const isLine = node.matches(codeLine)
-      if (isLine && lines++) offset++
-      // Skips the line feed with which an empty line is drawn to give it its height.
-      if (!isLine || node.textContent !== "\n") for (const child of node.childNodes) visit(child)
-    }
-  }
-  for (const child of root.childNodes) visit(child)
-  return segments
-}
 
 const firstEndingAfter = (segments: readonly TextSegment[], offset: number): number => {
   let low = 0
@@ -147,12 +103,6 @@ const blocksOnPage = (scroller: Element): ReadonlyMap<string, Element> => {
   }
   return blocks
 }
-
-const innerText = [
-  '[data-slot="code-block-content"]',
-  "[data-bookmark-title]",
-  ...["image", "diagram", "file", "audio", "video"].map(kind => `[data-${kind}-caption]`),
-].join(", ")
 
 /** Drawings made from text, in which single characters can't be marked. */
 const pictures = "[data-code-diagram], [data-math-block]"

@@ -9,6 +9,7 @@ import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isLinuxDesktop } from "#shared/lib/platform.ts"
+import { offsetAtPoint } from "../selection/textSegments.ts"
 
 /** Selects all blocks from the caret or selection to this block. False if there is neither. */
 export const extendSelectionTo = (pane: string, id: string): boolean => {
@@ -55,6 +56,8 @@ export const startEditingAt = (
   if ((event.target as Element).closest(links)) return
   event.preventDefault()
   if (isPlain && event.shiftKey && extendSelectionTo(pane, id)) return
-  const caret = { x: event.clientX, y: event.clientY }
+  const { clientX: x, clientY: y, currentTarget } = event
+  const offset = offsetAtPoint(currentTarget, x, y)
+  const caret = { x, y, ...(offset !== null && { offset }) }
   setEditing({ id, caret, pane, ...(cell && { cell }) })
 }

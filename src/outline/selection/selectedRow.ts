@@ -53,7 +53,11 @@ export const isDone = (block: Block): boolean => {
  * menus keep it.
  */
 export const focusRow = (row: Element | null): void => {
-  if (document.activeElement !== document.body) return
+  const { activeElement, body } = document
+  // The editor still has the focus for a moment when the caret was led to a block that can't hold it.
+  const isLeft =
+    activeElement?.closest(attributeSelector("blockEditor")) && !outlineStore.getState().editing
+  if (activeElement !== body && !isLeft) return
   if (row instanceof HTMLElement) row.focus({ preventScroll: true })
 }
 

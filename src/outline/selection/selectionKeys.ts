@@ -13,6 +13,7 @@ import { currentHighlightColor } from "#editor/content/colors.ts"
 import { headingShortcutKind } from "#editor/keys/keyPress.ts"
 import { undoRedo } from "#editor/keys/undoRedoKey.ts"
 import { styleBySingleKey } from "#editor/menus/blockStyles.ts"
+import { currentLetters } from "#editor/nextWord/nextWord.ts"
 import { showInlineCodeHint } from "#editor/surface/markCommands.ts"
 import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import {
@@ -22,7 +23,7 @@ import {
   previousVisibleBlock,
 } from "#model/blocks/treeReading.ts"
 import { widenSelectAll } from "#model/blocks/treeSelection.ts"
-import { lineToWriteIn } from "#model/ops/blockContent.ts"
+import { holdsCaret, lineToWriteIn } from "#model/ops/blockContent.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
@@ -60,6 +61,20 @@ const stepSelection = (selected: SelectedBlocks, up: boolean): void => {
   const edge = selected.ids.at(up ? 0 : -1)!
   const id = neighbourOf(selected, edge, up) ?? edge
   selectRange(selected, { anchor: id, head: id })
+}
+
+/**
+ * An arrow key leads from a text onto a block without one, which is then selected. The next arrow key goes on
+ * in the text behind it, and selects nothing.
+ */
+const stepOn = (selected: SelectedBlocks, up: boolean): void => {
+  const { pane, ids, head } = selected
+  const isPassing = currentLetters().isWriting && ids.length === 1
+  const next =
+    isPassing && !holdsCaret(pane.tree.blocks.get(head)!) && neighbourOf(selected, head, up)
+  if (next) {
+    flushSync(() => setEditing({ id: next, pane: pane.pane, caret: up ? "end" : "start" }))
+  } else stepSelection(selected, up)
 }
 
 const toggleTodos = (selected: SelectedBlocks): void => {
@@ -193,8 +208,8 @@ const keys: Readonly<Record<string, Action>> = {
   "Shift+Backspace": deleteSelected,
   Delete: deleteSelected,
   "Shift+Delete": deleteSelected,
-  ArrowUp: selected => stepSelection(selected, true),
-  ArrowDown: selected => stepSelection(selected, false),
+  ArrowUp: selected => stepOn(selected, true),
+  ArrowDown: selected => stepOn(selected, false),
   "Shift+ArrowUp": selected => moveHead(selected, true),
   "Shift+ArrowDown": selected => moveHead(selected, false),
   "Mod+KeyC": () => document.execCommand("copy"),

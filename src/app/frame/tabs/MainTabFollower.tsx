@@ -18,6 +18,7 @@ import { useToday } from "#model/dates/useToday.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { forgetRoom } from "#outline/pane/steadyLine.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { keepCaretsOfTabs } from "./caretsOfTabs.ts"
 
 const isBlockHref = (href: string): boolean => /^\/o\/[^/]+\/b\//.test(href)
 
@@ -70,6 +71,7 @@ export const MainTabFollower = () => {
   const objects = useOutlineStore(state => state.objects)
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   useLayoutEffect(() => mainTabsStore.subscribe(forgetBlock), [])
+  useLayoutEffect(keepCaretsOfTabs, [])
   useLayoutEffect(() => followRoute(href), [href, objects, isLoading])
   useScrollPosition()
   return null

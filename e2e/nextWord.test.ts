@@ -1,0 +1,200 @@
+/** One can see where the next word goes, and it goes there. */
+import type { Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { goTo, openApp, outline, type TestApp, waitUntilSaved } from "./browser.ts"
+import { shareDevice } from "./seedNotes.ts"
+
+let app: TestApp
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+const showNotes = shareDevice(() => app, { viewport: { width: 1280, height: 900 } })
+
+/** The text of the line or field with the caret, or of the line that is about to come; null without one. */
+const caretInSight = (page: Page) =>
+  page.evaluate(() => {
+    const { activeElement } = document
+    const coming = document.querySelector("[data-coming-line]")
+    if (coming) return { text: coming.textContent }
+    if (!(activeElement instanceof HTMLElement)) return null
+    if (!activeElement.matches("input, textarea, [contenteditable=true]")) return null
+    const box = activeElement.getBoundingClientRect()
+    const isSeen =
+      getComputedStyle(activeElement).opacity === "1" && box.height > 10 && box.bottom > 0
+    const text = activeElement instanceof HTMLElement && activeElement.isContentEditable
+    return isSeen && box.top < innerHeight
+      ? { text: text ? activeElement.textContent : (activeElement as HTMLInputElement).value }
+      : null
+  })
+
+const linesOf = (page: Page) => page.locator(`${outline} [data-block-text]`).allInnerTexts()
+
+const sidebarNote = (page: Page, title: string) =>
+  page.locator('[data-slot="sidebar"]').getByTitle(title, { exact: true }).last()
+
+/** Opens the notes one after the other, so that the sidebar lists them. */
+const visit = async (page: Page, ...ids: readonly (string | undefined)[]) => {
+  for (const id of ids) {
+    await goTo(page, `/o/${id}`)
+    await page.locator(`[data-slot="sidebar"] a[href$="${id}"]`).last().waitFor()
+  }
+}
+
+const manyLines = Array.from({ length: 80 }, (_, index) => `Line ${index}`)
+
+test("whoever writes and opens a note beside goes on in the line", async () => {
+  const { page, ids } = await showNotes([{ title: "Council" }, { title: "Source" }])
+  await visit(page, ids.Source, ids.Council)
+  await page.locator(`${outline} [data-block-text]`).first().click()
+  await page.keyboard.press("End")
+  await page.keyboard.type(" so")
+  await sidebarNote(page, "Source").click({ modifiers: ["Shift"] })
+  await page.locator("[data-right-panel]").getByText("Source").first().waitFor()
+  await page.keyboard.type("The mayor", { delay: 60 })
+  expect((await linesOf(page))[0]).toBe("A line soThe mayor")
+})
+
+test("whoever looks something up in another tab goes on in the line", async () => {
+  const { page, ids } = await showNotes([
+    { title: "Draft", lines: ["It begins", "and ends"] },
+    { title: "Record" },
+  ])
+  await visit(page, ids.Record, ids.Draft)
+  const tabs = page.locator("[data-workspace-tab]").getByRole("tab")
+  await tabs.first().dblclick()
+  await page.locator(`${outline} [data-block-text]`).first().click()
+  await page.keyboard.press("End")
+  await page.keyboard.type(" here")
+  await sidebarNote(page, "Record").click()
+  await page.locator(outline).getByText("A line").click()
+  await tabs.first().click()
+  await page.locator(outline).getByText("It begins").waitFor()
+  await page.keyboard.type(" and now", { delay: 60 })
+  await expect.poll(() => linesOf(page)).toEqual(["It begins here and now", "and ends"])
+  await tabs.first().dblclick()
+})
+
+test("whoever reads today and ticks a task gives commands then", async () => {
+  const { page } = await showNotes([{ title: "Garden" }])
+  await goTo(page, "/journal")
+  await page.locator("main h1").waitFor()
+  await page.keyboard.press("Escape")
+  await page.keyboard.press("t")
+  await page.getByRole("dialog").waitFor()
+  await page.keyboard.type("Buy milk today")
+  await page.keyboard.press("Enter")
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+  await goTo(page, "/notes")
+  await page.locator('[data-slot="sidebar"]').getByText("Journal", { exact: true }).click()
+  await expect.poll(() => caretInSight(page)).toEqual({ text: "" })
+  const box = page
+    .locator("main")
+    .getByRole("checkbox", { name: /Buy milk/ })
+    .first()
+  await box.click()
+  await page.waitForTimeout(300)
+  expect(await caretInSight(page)).toBeNull()
+  await page.keyboard.press("t")
+  await page.getByRole("dialog").waitFor()
+  await page.keyboard.press("Escape")
+})
+
+test("an empty day shows its caret, and takes what is written behind Enter", async () => {
+  const { page } = await showNotes([{ title: "Garden" }])
+  await goTo(page, "/journal/2026-03-04")
+  await page.locator("[data-start-writing]").waitFor()
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Good morning", { delay: 30 })
+  await expect.poll(() => linesOf(page)).toEqual(["Good morning"])
+})
+
+test("the keys for searching the note work when the panel has just been closed", async () => {
+  const { page, ids } = await showNotes([{ title: "Council" }, { title: "Source" }])
+  await visit(page, ids.Source, ids.Council)
+  await sidebarNote(page, "Source").click({ modifiers: ["Shift"] })
+  const panel = page.locator("[data-right-panel]")
+  await panel.getByRole("button", { name: "Close the right panel" }).click()
+  await panel.waitFor({ state: "detached" })
+  await page.keyboard.press("Control+f")
+  await page.locator("[data-note-find-bar]").waitFor()
+  await page.keyboard.press("Escape")
+})
+
+test("in an opened tab one writes", async () => {
+  const { page } = await showNotes([{ title: "Tabbed" }])
+  await page.locator(`${outline} [data-block-text]`).first().click()
+  await page.keyboard.press("End")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("/tabs")
+  await page.locator("[data-suggest] [role=option]").first().waitFor()
+  await page.keyboard.press("Enter")
+  await page.locator("[data-tab-content] .ProseMirror-focused").waitFor()
+  await page.keyboard.type("first")
+  const tabs = page.locator("[data-outline] [role=tab]")
+  await tabs.nth(1).click()
+  await page.keyboard.type("dad had a map", { delay: 60 })
+  await expect
+    .poll(() => page.locator("[data-tab-content] [data-block-text]").allInnerTexts())
+    .toEqual(["dad had a map"])
+})
+
+test("arrow keys lead over a task and on in the text above it", async () => {
+  const { page } = await showNotes([{ title: "Plan", lines: ["one", "Water the plants", "three"] }])
+  const rows = page.locator(`${outline} [data-block-text]`)
+  await rows.nth(1).click()
+  await page.locator(`${outline} [data-bullet]`).nth(1).click({ button: "right" })
+  await page.getByRole("menuitem", { name: "Turn into a task" }).click()
+  await page.locator("[data-task-block]").waitFor()
+  await rows.last().click()
+  await page.keyboard.press("Home")
+  await page.keyboard.press("ArrowUp")
+  await page.locator("[data-selection-head]:focus [data-task-block]").waitFor()
+  await page.keyboard.press("ArrowUp")
+  await page.keyboard.press("Backspace")
+  expect(await caretInSight(page)).toEqual({ text: "on" })
+})
+
+test("a long note that was opened to be read scrolls by keys", async () => {
+  const { page, ids } = await showNotes([{ title: "Short" }, { title: "Long", lines: manyLines }])
+  await visit(page, ids.Long, ids.Short)
+  await sidebarNote(page, "Long").click()
+  await page.locator(outline).getByText("Line 3", { exact: true }).waitFor()
+  const top = () => page.evaluate(() => document.querySelector("[data-scroll]")!.scrollTop)
+  let last = await top()
+  for (const [key, isDown] of [
+    ["PageDown", true],
+    ["Space", true],
+    ["PageUp", false],
+    ["End", true],
+    ["Home", false],
+  ] as const) {
+    await page.keyboard.press(key)
+    await page.waitForTimeout(400)
+    const now = await top()
+    if (isDown) expect(now, key).toBeGreaterThan(last)
+    else expect(now, key).toBeLessThan(last)
+    last = now
+  }
+})
+
+test("a press behind a formula leads behind it, and not into it", async () => {
+  const { page } = await showNotes([{ title: "Sums", lines: ["So $\\frac{a}{b}$ holds", "next"] }])
+  const formula = page.locator(`${outline} [data-math=inline]`)
+  const { x, y, width, height } = (await formula.boundingBox())!
+  await page.mouse.click(x + width + 1, y + height / 2)
+  await page.keyboard.type("!")
+  expect((await linesOf(page))[0]).toBe("So $\\frac{a}{b}$! holds")
+})
+
+test("undo leaves the caret behind what comes back", async () => {
+  const { page } = await showNotes([{ title: "Notes", lines: ["See you tomorrow"] }])
+  await page.locator(`${outline} [data-block-text]`).first().click()
+  await page.keyboard.press("End")
+  for (let n = 0; n < 3; n++) await page.keyboard.press("Backspace")
+  await page.keyboard.press("Control+z")
+  await page.keyboard.type(" at nine")
+  expect(await linesOf(page)).toEqual(["See you tomorrow at nine"])
+  await waitUntilSaved(page)
+})
