@@ -21,9 +21,7 @@ import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { offlineStore } from "#data/bodies/offlineBodies.ts"
 import { areTitlesKnown } from "#data/objects/findObjects.ts"
 import { keepWhileHidden, recordTexts } from "#data/saving/unfinishedTexts.ts"
-import type { BlockTree } from "#model/blocks/block.ts"
-import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
-import { visibleBlockIds } from "#model/blocks/treeReading.ts"
+import { firstEmptyBlock, lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { isContentEmpty } from "#model/content/contentText.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -163,9 +161,6 @@ const leaveWithPage = ({ location }: RouterState, before: RouterState): void => 
 
 // Arriving
 
-const firstEmptyLine = (tree: BlockTree, scope: string | null): string | undefined =>
-  visibleBlockIds(tree, scope).find(id => isPlainEmpty(tree.blocks.get(id)!))
-
 const freeLineInSight = ({ objectId, tree, scope }: ResolvedPane): string | null => {
   // An empty line that stands in for a loading text would lead the caret into the first line of that text.
   if (isFirstTextLoading(objectId)) return null
@@ -209,9 +204,13 @@ const arrive = (): void => {
   const { tree, scope } = shown
   const first = line === "typed" ? null : firstLineOf(tree, scope)
   const isTaken = line === "empty" && first && !isContentEmpty(tree.blocks.get(first)!.content)
-  const id = isTaken ? firstEmptyLine(tree, scope) : (first ?? freeLineInSight(shown))
+  const empty = isTaken ? firstEmptyBlock(tree) : null
+  if (empty && !isPlainEmpty(tree.blocks.get(empty)!)) {
+    writeAtEnd(pane, "end", { hasWords })
+    return
+  }
+  const id = empty ?? first ?? freeLineInSight(shown)
   if (id) setEditing({ id, caret, pane })
-  else if (isTaken) writeAtEnd(pane, "end", { hasWords: true })
   // If there is no first line, the caret has nowhere to go.
   else if (line === "first") coming.caret.leave()
 }
