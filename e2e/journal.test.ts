@@ -173,6 +173,8 @@ test("undoing the deletion of today's note brings it and the caret back at once,
   await page.locator(`${outline} [contenteditable]:focus`).waitFor()
   await page.keyboard.type("first words")
   await waitUntilSaved(page)
+  // The entries of the menu are loaded when nothing else is.
+  await page.waitForLoadState("networkidle")
   await device.setOffline(true)
   await deleteNote(page)
   await page.locator(outline).getByText("first words").waitFor({ state: "detached" })

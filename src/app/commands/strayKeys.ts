@@ -48,7 +48,7 @@ const isCombination = (event: KeyboardEvent): boolean => {
 /** These look like text fields. */
 const cells = "td, [data-property], [data-outline] [data-object-view]"
 const controls = "a, button, label, summary, [role=button], [role=checkbox], [role=tab]"
-const popups = '[aria-haspopup="menu"], [role="menu"], [role="dialog"]'
+const popups = '[aria-haspopup="menu"], [role="menu"], [role="dialog"], [data-sonner-toaster]'
 
 const onPress = ({ target, button }: PointerEvent): void => {
   runWaitingKeys()

@@ -212,7 +212,7 @@ const arrive = (): void => {
   const id = empty ?? first ?? freeLineInSight(shown)
   if (id) setEditing({ id, caret, pane })
   // If there is no first line, the caret has nowhere to go.
-  else if (line === "first") coming.caret.leave()
+  else if (line !== "typed") coming.caret.leave()
 }
 
 /** Later, since the store is still changing. */

@@ -47,9 +47,12 @@ export const hearKey = (pressed: PressedKey): void => {
   letters = lettersAfter(letters, pressed)
 }
 
-/** A "cell" looks like a text field but isn't one, so that words may follow there. */
+/**
+ * Must be called for every press, after `placeAfter` was asked about it. A "cell" looks like a text field but
+ * isn't one, so that words may follow there.
+ */
 export const hearPress = (on: "text" | "cell" | "control"): void => {
-  if (on === "text") isWaiting = false
+  isWaiting = false
   letters = { ...noLetters, isWriting: on === "cell" }
 }
 

@@ -7,9 +7,10 @@ import { maySetCaret } from "#data/prefs/editorPrefs.ts"
 import { expectLine } from "#editor/nextWord/comingCaret.ts"
 import { placeAfter } from "#editor/nextWord/nextWord.ts"
 import { existingNote } from "#editor/nextWord/typedText.ts"
-import { isPanelPane, resolvePane } from "#model/store/outlineState.ts"
+import { captureCaret } from "#model/store/outlineHooks.ts"
+import { isPanelPane, type OutlineState, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { type KeptPlace, keepCaret } from "#model/store/places.ts"
+import { type KeptPlace, keepPlace } from "#model/store/places.ts"
 
 interface LeftCaret {
   readonly objectId: string
@@ -25,24 +26,37 @@ onNotesLeave(() => left.clear())
 const tabAt = (path: string): string | undefined =>
   mainTabsStore.getState().tabs.find(({ href }) => href === path)?.id
 
-const rememberCaret = (path: string): void => {
-  const place = placeAfter("otherTab") === "comesBack" ? keepCaret() : null
+/** `state` is that in which the note still had the caret. */
+const rememberCaret = (state: OutlineState): void => {
+  const path = getRouter().state.shown?.pathname ?? ""
   const tab = tabAt(path)
-  if (!place?.editing || !tab || isPanelPane(place.editing.pane)) return
-  const shown = resolvePane(outlineStore.getState(), place.editing.pane)
-  if (shown) left.set(path, { objectId: shown.objectId, place, tab })
+  const { editing } = captureCaret(state) ?? {}
+  const shown = editing && resolvePane(state, editing.pane)
+  if (!shown || !tab || isPanelPane(editing.pane) || placeAfter("otherTab") !== "comesBack") return
+  left.set(path, { objectId: shown.objectId, place: keepPlace(editing), tab })
 }
 
 const followPath = ({ location }: RouterState, before: RouterState): void => {
   const { pathname } = location
   if (pathname === before.location.pathname) return
-  rememberCaret(before.location.pathname)
+  const state = outlineStore.getState()
+  if (state.editing) rememberCaret(state)
   const caret = left.get(pathname)
   left.delete(pathname)
   // A tab that has shown something else meanwhile begins anew.
-  if (caret?.tab !== tabAt(pathname) || !caret || !maySetCaret()) return
+  if (!caret || caret.tab !== tabAt(pathname) || !maySetCaret()) return
   expectLine(existingNote(caret.objectId), caret.place.editing)
 }
 
 /** Returns the function that ends this. */
-export const keepCaretsOfTabs = (): (() => void) => getRouter().store.subscribe(followPath)
+export const keepCaretsOfTabs = (): (() => void) => {
+  // A note that is loaded takes the place of the other one before the address changes.
+  const endNotes = outlineStore.subscribe((state, previous) => {
+    if (previous.editing && state.objectId !== previous.objectId) rememberCaret(previous)
+  })
+  const endPaths = getRouter().store.subscribe(followPath)
+  return () => {
+    endNotes()
+    endPaths()
+  }
+}
