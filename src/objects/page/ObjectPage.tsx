@@ -46,9 +46,7 @@ export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
       <DayCards context={context} date={day ?? ""} />
       {drawer("agency")}
       <OutlineView pane={pane} />
-      <OutlineTail>
-        <ComingLine pane={pane} page={objectId} />
-      </OutlineTail>
+      <OutlineTail>{!isLoading && <ComingLine pane={pane} page={objectId} />}</OutlineTail>
       {renderPageSlots("belowBody", context, { pane, objectId })}
       {drawer("reference")}
       {/* The text would push it down when it comes. */}

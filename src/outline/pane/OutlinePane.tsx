@@ -1,6 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo } from "react"
 import { loadBody, loadingMarks } from "#data/bodies/bodyLoading.ts"
 import { useNoteLayout } from "#data/objects/noteLayouts.ts"
+import { ComingLine } from "#editor/nextWord/ComingLine.tsx"
 import { normalizePart, treeKey } from "#model/blocks/block.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -68,7 +69,10 @@ export const OutlineView = ({
   const isNote = !nested && part === "notes"
   if (!objectId || !ids) {
     return isNote && isLoading ? (
-      <SkeletonLines label={translate("cloud.loadingBody")} className="py-1.5" />
+      <>
+        <ComingLine pane={pane} page={objectId} />
+        <SkeletonLines label={translate("cloud.loadingBody")} className="py-1.5" />
+      </>
     ) : null
   }
   return (

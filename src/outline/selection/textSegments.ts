@@ -57,28 +57,23 @@ export const innerText = [
   ...["image", "diagram", "file", "audio", "video"].map(kind => `[data-${kind}-caption]`),
 ].join(", ")
 
-const placeAt = (x: number, y: number): { node: Node; offset: number } | null => {
-  const place = document.caretPositionFromPoint?.(x, y)
-  if (place) return { node: place.offsetNode, offset: place.offset }
-  // Older versions of Safari only know this function.
-  const range = document.caretRangeFromPoint?.(x, y)
-  return range ? { node: range.startContainer, offset: range.startOffset } : null
-}
-
 /**
  * The offset in the text of a block or cell that isn't edited yet. Read at the press: formulas and drawings
  * look other once they are edited, and take other room. Null if no letter stands there.
  */
 export const offsetAtPoint = (box: Element, x: number, y: number): number | null => {
   const root = box.querySelector(innerText) ?? box
-  const place = placeAt(x, y)
-  if (!place || !root.contains(place.node) || root.querySelector("[data-code-diagram]")) return null
-  const element = place.node instanceof Element ? place.node : place.node.parentElement
+  const place = document.caretPositionFromPoint?.(x, y)
+  const node = place?.offsetNode
+  const line = place?.getClientRect()
+  // Beside the text, the editor knows better which line is meant.
+  if (!node || !line || !root.contains(node) || y < line.top || y > line.bottom) return null
+  const element = node instanceof Element ? node : node.parentElement
   const whole = element?.closest(`${links}, [data-math-len]`)
   const before = document.createRange()
   before.setStart(root, 0)
   if (!whole || !root.contains(whole)) {
-    before.setEnd(place.node, place.offset)
+    before.setEnd(node, place.offset)
     return readText(before.cloneContents()).length
   }
   before.setEndBefore(whole)
