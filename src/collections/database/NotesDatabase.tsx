@@ -33,7 +33,7 @@ import { DatabaseRows } from "../layouts/DatabaseRows.tsx"
 import { GalleryLayout } from "../layouts/GalleryLayout.tsx"
 import { defaultNewFilter, filterFields, sortFields } from "../views/fieldChoices.ts"
 import { cutPreviewGroups } from "../views/queryCollection.ts"
-import type { CollectionScope } from "../views/scopeFields.ts"
+import { type CollectionScope, isFilterGone } from "../views/scopeFields.ts"
 import {
   distinctObjects,
   useQueryContext,
@@ -262,7 +262,7 @@ export const NotesDatabase = ({
               <IconButton
                 label={translate("notesDb.filter")}
                 data-filter-button=""
-                data-on={view.filters.length ? "" : undefined}
+                data-on={view.filters.every(isFilterGone) ? undefined : ""}
                 className="data-on:text-primary"
               >
                 <ListFilter aria-hidden />
