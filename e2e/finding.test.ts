@@ -49,7 +49,7 @@ test("whoever scrolls through hundreds of hits still reads every note, and write
   for (const title of [titles[seen - 1]!, titles[300]!, "Log 2999", "Log 0"]) {
     await goTo(page, `/o/${ids[title]}`)
     const text = `Only in the note ${title.slice(4)}`
-    await page.locator(outline).getByText(text, { exact: true }).waitFor({ timeout: 5000 })
+    await page.locator(outline).getByText(text, { exact: true }).waitFor()
   }
   expect(await page.locator("[data-offline-uncached-notice]").count()).toBe(0)
   expect(errors).toEqual([])

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { maxNoteLines } from "#exchange/importSources.ts"
-import { collectErrors, openApp, openPage, outline, type TestApp } from "./browser.ts"
+import { collectErrors, openApp, openReady, outline, type TestApp } from "./browser.ts"
 
 let app: TestApp
 let vault: string
@@ -31,9 +31,8 @@ afterAll(async () => {
 
 test("a folder of notes is picked, looked through and imported", async () => {
   const device = await app.openDevice("Ann", { viewport: { width: 1280, height: 900 } })
-  const page = await openPage(device)
+  const page = await openReady(device)
   const errors = collectErrors(page)
-  await page.locator("[data-first-sync]").waitFor({ state: "detached" })
   await page.getByRole("button", { name: /Ann/ }).first().click()
   await page.getByRole("menuitem", { name: "Settings" }).click()
   await page.locator("[data-settings-nav]").getByText("Data", { exact: true }).click()
