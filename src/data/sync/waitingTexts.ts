@@ -121,7 +121,7 @@ export const endJoining = (tx: Pick<LockContext, "execute">) =>
   )
 
 /** Bounds the memory for long lines: so many rows are read at once, and none with more characters. */
-const rowsAtOnce = 200
+const rowsAtOnce = 100
 const mostCharacters = 200_000
 
 /**

@@ -3,6 +3,7 @@ import type { CrudEntry, CrudTransaction } from "@powersync/common"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { queueNamedFiles } from "../assets/lostFiles.ts"
 import { followWrittenBodies } from "../bodies/writtenBodies.ts"
+import { uploadQueueTable } from "../schema/transactionMarks.ts"
 import { forgetVersions } from "../store/editBases.ts"
 import { keepUploaded, writerOf } from "./restoredServer.ts"
 import type { Upload, UploadAnswer } from "./sendUploads.ts"
@@ -15,11 +16,18 @@ import { joinWaitingTexts } from "./waitingTexts.ts"
 /** The next transactions in the queue. There is more than one only if each has few changes. */
 type Transaction = Pick<CrudTransaction, "crud" | "transactionId" | "complete">
 
-/** How many changes are read at once. */
+/** Bounds the memory: so many changes are read at once, and so many characters. */
 const mostRows = 1000
+const mostCharacters = 2_000_000
+
+const countNext = `SELECT count(*) AS count FROM (
+    SELECT sum(length(data)) OVER (ORDER BY id) AS characters
+    FROM (SELECT id, data FROM ${uploadQueueTable} ORDER BY id LIMIT ${mostRows})
+  ) WHERE characters <= ${mostCharacters}`
 
 const readTransactions = async (database: SyncDatabase): Promise<readonly Transaction[]> => {
-  const batch = await database.getCrudBatch(mostRows)
+  const { count: fitting } = await database.get<{ count: number }>(countNext)
+  const batch = await database.getCrudBatch(Math.max(1, fitting))
   if (!batch) return []
   const groups = [...groupBy(batch.crud, ({ transactionId }) => transactionId)]
   // The end of the last one may be missing.
