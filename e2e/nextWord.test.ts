@@ -2,6 +2,7 @@
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { goTo, openApp, outline, type TestApp, waitUntilSaved } from "./browser.ts"
+import { compose } from "./fastHand.ts"
 import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
@@ -138,6 +139,19 @@ test("in an opened tab one writes", async () => {
   await expect
     .poll(() => page.locator("[data-tab-content] [data-block-text]").allInnerTexts())
     .toEqual(["dad had a map"])
+})
+
+test("a word of an input method takes the place of selected lines", async () => {
+  const { page, device } = await showNotes([{ title: "Lists", lines: ["one", "two", "three"] }])
+  await page.locator(`${outline} [data-block-text]`).first().click()
+  await page.keyboard.press("Escape")
+  await page.keyboard.press("Shift+ArrowDown")
+  const devtools = await device.newCDPSession(page)
+  await compose(devtools, "dajia", "大家")
+  await expect.poll(() => linesOf(page)).toEqual(["大家", "three"])
+  await page.keyboard.press("Escape")
+  await devtools.send("Input.imeSetComposition", { text: "d", selectionStart: 1, selectionEnd: 1 })
+  await expect.poll(() => linesOf(page)).toEqual(["three"])
 })
 
 test("arrow keys lead over a task and on in the text above it", async () => {

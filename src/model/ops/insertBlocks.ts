@@ -220,8 +220,9 @@ export const insertBlockOps: OpHandlers<
     const range = rangeOf(inserted)
     if (!writeOn) return range
     if (staysBelow && id !== shownIn) return { ...range, id, at: "start" }
-    // What is written next is no caption.
-    return { ...range, ...emptyLineBelow(tree, inserted.at(-1)!, { ...context, scope: shownIn }) }
+    // What is written next is no caption. But what was dropped between two lines makes no third one.
+    const findLine = place ? caretBehind : emptyLineBelow
+    return { ...range, ...findLine(tree, inserted.at(-1)!, { ...context, scope: shownIn }) }
   },
 
   insertTemplate: (tree, { id, blocks }, context) => {

@@ -14,6 +14,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTaskClosed, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { blockWords } from "../kinds/blockWords.ts"
+import { composeOverLines } from "./composedOverLines.ts"
 
 const names: Readonly<Record<Exclude<BlockKind, TextStyle>, MessageKey>> = {
   h1: "blockMenu.heading1",
@@ -63,7 +64,11 @@ export const focusRow = (row: Element | null): void => {
 
 const takeFocus = (row: HTMLElement | null) => {
   focusRow(row)
-  return () => row?.blur()
+  const endComposing = row && composeOverLines(row)
+  return () => {
+    endComposing?.()
+    row?.blur()
+  }
 }
 
 export const selectedRowProps = (block: Block) => {

@@ -110,18 +110,21 @@ const takeBack = (state: OutlineState): void => {
 }
 
 /**
- * Replaces the selected lines by the typed text, with the caret behind it. Further typing belongs
+ * Replaces the selected lines by the text, with the caret behind it. Further typing belongs
  * to the same step of undo.
  */
+export const writeOverSelected = (text: string): void => {
+  const { selection, selectedList: ids } = getState()
+  if (!selection || currentPref(readingModePref)) return
+  const op = { type: "writeOver", ids, content: textToContent(text) } as const
+  flushSync(() => dispatchAndFocus(op, null, selection.pane))
+}
+
+/** The same for letters, of which the first ones may have changed the lines as commands. */
 export const replaceLinesByText = (text: string): void => {
   const state = before
   before = null
   if (!state?.selection) return
-  const { pane } = state.selection
-  flushSync(() => {
-    takeBack(state)
-    if (currentPref(readingModePref)) return
-    const ids = getState().selectedList
-    dispatchAndFocus({ type: "writeOver", ids, content: textToContent(text) }, null, pane)
-  })
+  flushSync(() => takeBack(state))
+  writeOverSelected(text)
 }
