@@ -6,6 +6,7 @@ import type { Page } from "playwright-core"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { Random } from "../harness/random.ts"
 import { openReady, outline, type TestApp, titleField } from "./browser.ts"
+import { caretInSight } from "./caretInSight.ts"
 import { typeAtPace } from "./fastHand.ts"
 import { openWithNotes } from "./seedNotes.ts"
 import { rememberPress, traceWords } from "./traceWords.ts"
@@ -194,6 +195,8 @@ const pressAndWrite = async (
   if (!pressed) return undefined
   await page.waitForTimeout(random.below(60))
   const pause = 60 + random.below(60)
+  // Selected lines are seen themselves.
+  const isSeen = press !== pressFree || (await caretInSight(page)) !== null
   if (isPaste) await page.keyboard.press("Control+v")
   else if (overLines.includes(press)) {
     const devtools = await page.context().newCDPSession(page)
@@ -213,7 +216,8 @@ const pressAndWrite = async (
     times = await timesWritten(page, words)
   }
   const isWhole = times === 1 && (!isPaste || (await isLinked(page, words)))
-  if (after === before && isWhole) return null
+  if (after === before && isWhole && isSeen) return null
+  if (isWhole && !isSeen) return `"${words}" was typed where no caret showed, pressed ${pressed}`
   return `"${words}" stands ${times} times${isPaste ? " as a paste" : ""}, pressed ${pressed}\n${before}\n${after}`
 }
 

@@ -2,6 +2,7 @@
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { goTo, openApp, outline, type TestApp, waitUntilSaved } from "./browser.ts"
+import { caretInSight } from "./caretInSight.ts"
 import { compose } from "./fastHand.ts"
 import { shareDevice } from "./seedNotes.ts"
 
@@ -12,23 +13,6 @@ beforeAll(async () => {
 afterAll(() => app.close())
 
 const showNotes = shareDevice(() => app, { viewport: { width: 1280, height: 900 } })
-
-/** The text of the line or field with the caret, or of the line that is about to come; null without one. */
-const caretInSight = (page: Page) =>
-  page.evaluate(() => {
-    const { activeElement } = document
-    const coming = document.querySelector("[data-coming-line]")
-    if (coming) return { text: coming.textContent }
-    if (!(activeElement instanceof HTMLElement)) return null
-    if (!activeElement.matches("input, textarea, [contenteditable=true]")) return null
-    const box = activeElement.getBoundingClientRect()
-    const isSeen =
-      getComputedStyle(activeElement).opacity === "1" && box.height > 10 && box.bottom > 0
-    const text = activeElement instanceof HTMLElement && activeElement.isContentEditable
-    return isSeen && box.top < innerHeight
-      ? { text: text ? activeElement.textContent : (activeElement as HTMLInputElement).value }
-      : null
-  })
 
 const linesOf = (page: Page) => page.locator(`${outline} [data-block-text]`).allInnerTexts()
 

@@ -36,7 +36,6 @@ import {
   resolveRedirect,
 } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, whenNotesRead } from "#model/store/outlineStore.ts"
-import { createStateStore } from "#model/store/stateStore.ts"
 import { focusPageTop } from "#shared/controls/focusPlace.ts"
 import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
@@ -48,6 +47,7 @@ import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { hasTrigger } from "../menus/triggers.ts"
+import { comingLineStore } from "./comingLineStore.ts"
 import { isFirstTextLoading, writeAtEnd } from "./endOfText.ts"
 import { forgetFirstWords, storedWordsOf, takeFirstField } from "./firstField.ts"
 import { isHeldKey } from "./heldKeys.ts"
@@ -97,16 +97,6 @@ interface Coming {
 }
 
 let coming: Coming | null = null
-
-/** What the page shows of the line that is about to come, at the end of the text or in its place. */
-interface ShownLine {
-  readonly pane: string
-  /** As in `Coming`. */
-  readonly page: string | null
-  readonly text: string
-}
-
-export const comingLineStore = createStateStore<{ readonly line: ShownLine | null }>({ line: null })
 
 const showLine = (): void => {
   const { to = null, page = null, field } = coming ?? {}
