@@ -279,3 +279,55 @@ test("what one puts in is in sight with the caret, and what one presses stays un
     }
   }
 })
+
+test("a press on any line in sight moves neither its page nor the one beside it", async () => {
+  const long = "The river carries sand and mud to the sea. ".repeat(6)
+  const lines = Array.from({ length: 60 }, (_, at) => (at % 7 === 3 ? long : `line ${at}`))
+  const { page } = await showNotes([
+    { title: "Alpha", lines },
+    { title: "Beta", lines },
+  ])
+  const texts = "[data-outline] [data-block-text]"
+  const [main, panel] = ["main [data-scroll]", "[data-right-panel] [data-panel-scroll]"]
+  /** The place of a line in each page. */
+  const places = () =>
+    page
+      .locator(`:is(${main}, ${panel}) ${texts}`)
+      .evaluateAll(rows => rows.map(row => row.getBoundingClientRect().top))
+  const scrollTo = async (scroller: string, height: number) => {
+    await page.locator(scroller).evaluate((element, top) => element.scrollTo(0, top), height)
+    await page.waitForTimeout(100)
+  }
+  const pressAll = async (scroller: string) => {
+    const { y, height } = (await page.locator(scroller).boundingBox())!
+    for (const row of await page.locator(`${scroller} ${texts}`).all()) {
+      const box = (await row.boundingBox())!
+      // The tools at the lower edge cover the middle of the last line.
+      const point = { x: box.x + 8, y: box.y + 12 }
+      if (point.y < y || point.y > y + height - 4) continue
+      const before = await places()
+      await page.mouse.click(point.x, point.y)
+      await page.waitForTimeout(60)
+      const after = await places()
+      const ways = after.map((place, index) => Math.abs(place - before[index]!))
+      expect(Math.max(...ways), `${scroller}, ${await row.innerText()}`).toBeLessThan(24)
+    }
+  }
+  for (const height of [0, 500, 1e5]) {
+    await scrollTo(main, height)
+    await pressAll(main)
+  }
+
+  await goTo(page, "/notes")
+  const link = page.getByRole("main").getByRole("link", { name: "Beta" })
+  await link.click({ modifiers: ["Shift"] })
+  await page.locator(`${panel} ${texts}`).last().waitFor()
+  await page.goBack()
+  await page.locator(`${main} ${texts}`).last().waitFor()
+  for (const height of [300, 1e5]) {
+    await scrollTo(main, height)
+    await scrollTo(panel, height)
+    await pressAll(main)
+    await pressAll(panel)
+  }
+})

@@ -176,6 +176,19 @@ const moveEditor = (view: EditorView, to: Element): void => {
   else to.append(root)
 }
 
+/**
+ * Moves the editor into its line, without scrolling the page. Chromium would put a caret near the window's
+ * edge into its middle, unless that is in a fixed element.
+ */
+const moveIntoLine = (view: EditorView, host: HTMLElement): void => {
+  const { style } = view.dom.parentElement!
+  style.position = "fixed"
+  moveEditor(view, host)
+  // It scrolls when the layout is computed.
+  host.getBoundingClientRect()
+  style.position = ""
+}
+
 let betweenLines: HTMLElement | null = null
 
 /** Keeps the editor in the page while its line is removed or drawn anew, until the next line takes it. */
@@ -191,9 +204,11 @@ export const keepEditorInPage = (host: Element): void => {
 }
 
 /** Moves the editor into the element, with the text of the block or of the edited cell. */
-export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest): void => {
+export const mountSharedEditor = (host: HTMLElement, id: string, caret: CaretRequest): void => {
   recheckTriggers.cancel()
   composedText.cancel()
+  // A page that is scrolled to its end would scroll up while its new line is still empty.
+  host.style.height = "1e6px"
   const view = sharedView()
   const outline = outlineStore.getState()
   closeSuggestions()
@@ -203,6 +218,7 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
   const next = shownOf(blockInPane(outline, pane, id), cell)
   const doc = documentOf(next)
   if (!doc) {
+    host.style.height = ""
     setSelection({ anchor: id, head: id }, pane)
     leaveComingCaret()
     return
@@ -217,7 +233,8 @@ export const mountSharedEditor = (host: Element, id: string, caret: CaretRequest
   shown = next
   activate(id, view)
   view.dom.setAttribute(domAttributes.blockEditor, id)
-  moveEditor(view, host)
+  moveIntoLine(view, host)
+  host.style.height = ""
   if (!isGoingOn) {
     composition = "none"
     placeCaret(view, caret)

@@ -174,7 +174,8 @@ const growth = new ResizeObserver(holdAll)
 
 const follow = (): void => {
   const editor = document.activeElement?.closest(attributeSelector("blockEditor"))
-  const host = editor?.parentElement ?? null
+  // Not the editor's own element, which moves from line to line.
+  const host = editor?.parentElement?.parentElement ?? null
   const blockId = readAttribute(editor, "blockEditor")
   // The block is compared too, since another page may use the same elements.
   if (line ? host === line.host.element && blockId === line.blockId : !host) return
