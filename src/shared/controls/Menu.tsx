@@ -6,7 +6,9 @@ import {
   createContext,
   type ReactNode,
   use,
+  useCallback,
   useLayoutEffect,
+  useRef,
   useState,
 } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -14,6 +16,9 @@ import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 import { keepCaretOnPress, useFocusReturn } from "./useFocusReturn.tsx"
+
+/** The distance between a menu and the edges of the window. */
+const windowMargin = 8
 
 /** Above all other popups, since menus open from some of them. */
 const menuSurface = "floating float-in z-63 min-w-44 overflow-y-auto p-[5px]"
@@ -56,7 +61,7 @@ export const MenuContent = ({
         data-slot="dropdown-menu-content"
         align={align}
         sideOffset={sideOffset}
-        collisionPadding={8}
+        collisionPadding={windowMargin}
         loop
         className={classNames(
           menuSurface,
@@ -249,7 +254,7 @@ export const MenuSubContent = ({
         data-slot="dropdown-menu-sub-content"
         sideOffset={4}
         alignOffset={-5}
-        collisionPadding={8}
+        collisionPadding={windowMargin}
         loop
         className={classNames(
           menuSurface,
@@ -303,11 +308,25 @@ interface PointMenuProps extends Omit<ComponentProps<typeof MenuContent>, "align
   onClose: () => void
 }
 
+/** The distance between a menu and the point or row that it belongs to. */
+const pointMargin = 2
+
 /** A menu that opens at a point instead of a button. It takes the same items as other menus. */
 export const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
   // The last place is kept, so that the menu doesn't jump while it fades out.
   const [place, setPlace] = useState(at)
   if (at && at !== place) setPlace(at)
+  const point = useRef<HTMLSpanElement>(null)
+  // A menu that is too high for the room below and above its row covers the row, or its last items
+  // would be hidden. This happens before Radix measures the point.
+  const fitIntoWindow = useCallback((menu: HTMLElement | null) => {
+    if (!menu || !point.current) return
+    const { top, bottom } = point.current.getBoundingClientRect()
+    const needed = menu.offsetHeight + pointMargin + windowMargin
+    if (needed <= Math.max(top, innerHeight - bottom)) return
+    point.current.style.top = `${Math.max(innerHeight - needed, windowMargin - pointMargin)}px`
+    point.current.style.height = "0"
+  }, [])
   return (
     <Menu
       // Radix measures the anchor only when the menu opens.
@@ -319,6 +338,7 @@ export const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
     >
       <MenuTrigger asChild>
         <span
+          ref={point}
           aria-hidden
           tabIndex={-1}
           className="pointer-events-none fixed w-0"
@@ -326,7 +346,12 @@ export const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
         />
       </MenuTrigger>
       {/* The point can't be seen, and would show the focus as a frame over whatever comes there. */}
-      <MenuContent sideOffset={2} returnsToButton={false} {...content} />
+      <MenuContent
+        ref={fitIntoWindow}
+        sideOffset={pointMargin}
+        returnsToButton={false}
+        {...content}
+      />
     </Menu>
   )
 }
