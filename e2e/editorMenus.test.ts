@@ -284,6 +284,18 @@ test("a line may end with code, whatever list its characters would open", async 
   expect(texts).toEqual([...lines.map(line => line.replaceAll("`", "")), "", "something else"])
 })
 
+test("an undo gives back the words that named a command, and they stay words", async () => {
+  await type("im Text /h2")
+  await press("Enter", "Control+z", "Enter")
+  await type("more")
+  const read = await playground.read()
+  expect(read.map(({ kind, content }) => [kind, content])).toEqual([
+    [undefined, [{ type: "text", text: "im Text /h2" }]],
+    [undefined, [{ type: "text", text: "more" }]],
+    [undefined, [{ type: "text", text: "something else" }]],
+  ])
+})
+
 test("under a picture the slash keeps the picture as it is", async () => {
   const { page, show } = playground
   await show([{ ...line("a", ""), kind: "video" }], "a")

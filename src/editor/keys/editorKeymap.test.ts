@@ -135,6 +135,33 @@ test.each<Case>([
   ["···and then he left|", "Enter", "···and then he left\n|"],
 ])("Markdown changes the block: %j, %j", expectCase)
 
+/** Types a text as keys, and what stands in braces as one key. */
+const type = (editor: FakeEditor, text: string): void => {
+  for (const [, name, letter] of text.matchAll(/\{(.+?)\}|(.)/gu)) {
+    const key = name ?? letter!
+    if (!press(editor, key)[0] && letter)
+      editor.view.dispatch(editor.view.state.tr.insertText(letter))
+  }
+}
+
+test.each([
+  ["1. Mai 2027: Anhörung", "1. Mai 2027: Anhörung|"],
+  ["1. Januar Neujahr", "1. Januar Neujahr|"],
+  ["1. Okt. Miete", "1. Okt. Miete|"],
+  ["1. 5. 2026 schůze", "1. 5. 2026 schůze|"],
+  ["1. 1. 2027", "1. 1. 2027|"],
+  ["1. maja{Enter}2. maja", "1. maja\n2. maja|"],
+  ["1. May 2026 hearing", "1. May 2026 hearing|"],
+  ["1. a{Enter}2. 5. 2026 b", "numbered: a\n2. 5. 2026 b|"],
+  ["1. Mai {Ctrl+z}2027 frei", "numbered: Mai 2027 frei|"],
+  ["1. May we come{Enter}Mai 2027", "numbered: May we come\nnumbered: Mai 2027|"],
+  ["1. Maiglöckchen", "numbered: Maiglöckchen|"],
+])("a typed number that turns out to be a day stays one: %j", (text, after) => {
+  const editor = new FakeEditor("|")
+  type(editor, text)
+  expect(editor.draw()).toBe(after)
+})
+
 test.each<Case>([
   ["up\n|one", "Alt+Backspace", "up|one"],
   ["up\n|one", "Meta+Backspace", "up|one"],

@@ -5,9 +5,7 @@ import { handledShortcutId } from "#core/navigation/keys/shortcutKeys.ts"
 import { followLinkTarget, plainClick } from "#core/navigation/links/textLinks.ts"
 import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
-import { type BlockKind, kindHolds, typedKind } from "#model/blocks/blockKinds.ts"
-import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
-import { isListNumber, listNumber } from "#model/blocks/listNumbers.ts"
+import { type BlockKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import {
   childrenOf,
   hasChildren,
@@ -17,11 +15,8 @@ import {
   previousVisibleBlock,
 } from "#model/blocks/treeReading.ts"
 import { subtreeSelection } from "#model/blocks/treeSelection.ts"
-import { contentPlainText } from "#model/content/contentText.ts"
-import type { InlineContent } from "#model/content/inlineContent.ts"
 import { type CellPlace, tableCellsOf } from "#model/kinds/table.ts"
 import { holdsCaret, isPlainEmpty, isUnit } from "#model/ops/blockContent.ts"
-import type { TreeOp } from "#model/ops/treeOp.ts"
 import { crossPartNeighbour, skipDividers } from "#model/store/crossPartCaret.ts"
 import {
   type CaretRequest,
@@ -29,7 +24,6 @@ import {
   resolvePane,
   tabPaneKey,
   tabsOfPane,
-  type UndoStep,
 } from "#model/store/outlineState.ts"
 import {
   dispatch,
@@ -44,7 +38,7 @@ import { runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { isMacPlatform } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { isCaretOnEdgeLine, shownCaret } from "../surface/caret.ts"
-import { contentBetween, textBefore, textEnd } from "../surface/editorText.ts"
+import { contentBetween, textEnd } from "../surface/editorText.ts"
 import { breakLine, dispatchConversion, linkAddressAtCaret } from "../surface/inputRules.ts"
 import { isInCode, showInlineCodeHint, toggleInlineCode } from "../surface/markCommands.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
@@ -59,6 +53,7 @@ import {
   runKeyRules,
   selectBlock,
 } from "./keyPress.ts"
+import { applyPrefix, keepTypedDate, makeCode, makeDivider } from "./typedSigns.ts"
 import { undoRedo } from "./undoRedoKey.ts"
 
 // Conditions
@@ -203,58 +198,6 @@ const setHeading = ({ id, event }: KeyPress): boolean => {
   return kind !== undefined
 }
 
-// Typed signs that change the block
-
-/** The last change of a block by a typed sign. An undone one isn't made again. */
-let lastConversion: UndoStep["changes"] | undefined
-
-const isConversionUndone = (): boolean => {
-  const undone = outlineStore.getState().redoStack.at(-1)
-  return undone !== undefined && undone.changes === lastConversion
-}
-
-/** Changes the block as a step of its own, so that an undo restores the text as it was typed. */
-const convert = (op: TreeOp): void => {
-  historyGroup(() => dispatchAndFocus(op))
-  lastConversion = outlineStore.getState().undoStack.at(-1)?.changes
-}
-
-/** Turns Markdown at the start of a block into its kind. */
-const applyPrefix = (press: KeyPress): boolean => {
-  const { id, view, state, isCaret } = press
-  const sign = textBefore(state)
-  const kind = isCaret ? typedKind(sign) : null
-  const content = contentBetween(state, state.selection.from, textEnd(state.doc))
-  const isKept = kind === "numbered" && !beginsList(press, sign, content)
-  if (!kind || (isKept && press.kind !== "numbered")) return false
-  view.dispatch(state.tr.insertText(" "))
-  // Whoever writes another number in a list means that one, and not both.
-  if (isKept) convert({ type: "setKind", ids: [id], kind: null })
-  else convert({ type: "applyMarkdownKind", id, kind, content })
-  return true
-}
-
-/** Whether a typed number becomes that of the line. Headings, to-dos and list items can begin with one. */
-const beginsList = ({ id, kind, pane }: KeyPress, sign: string, content: InlineContent): boolean =>
-  (!kind || kind === "numbered") &&
-  isListNumber(sign, listNumber(pane.tree, id), contentPlainText(content))
-
-/** Makes a code block of a fence, which can name a language. Texts such as "···and then" aren't fences. */
-const makeCode = ({ id, state }: KeyPress): boolean => {
-  const fence = /^(?:```|···)\s*([^`\s\P{ASCII}]*)\s*$/u.exec(textBefore(state))
-  if (!fence || isConversionUndone()) return false
-  const props = { lang: resolveCodeLanguage(fence[1]) }
-  convert({ type: "applyMarkdownKind", id, kind: "code", content: [], props })
-  return true
-}
-
-const makeDivider = ({ id, view, state }: KeyPress): boolean => {
-  if (textBefore(state) !== "--") return false
-  view.dispatch(state.tr.insertText("-"))
-  convert({ type: "makeDivider", id })
-  return true
-}
-
 /** Adds a line below a picture or a table, and puts the caret there. */
 const leaveMedia = ({ id }: KeyPress) => dispatchAndFocus({ type: "leaveMedia", id })
 
@@ -393,6 +336,7 @@ const captionRules: readonly KeyRule[] = [
 
 /** Not for captions, which can't become lists or lines. */
 const markdownRules: readonly KeyRule[] = [
+  { key: " ", held: "none", do: keepTypedDate },
   { key: " ", held: "none", do: applyPrefix },
   { key: "-", held: "none", at: "end", do: makeDivider },
 ]
@@ -414,6 +358,12 @@ const cellRules: readonly KeyRule[] = [
 const outlineRules: readonly KeyRule[] = [
   { shortcut: "todo", do: ({ id }) => dispatch({ type: "toggleTodo", ids: [id] }) },
   { key: "Enter", held: "none", at: "end", do: makeCode },
+  {
+    key: "Enter",
+    held: "none",
+    at: "end",
+    do: press => keepTypedDate(press) && runBlockKey(press.id, press.view, press.event),
+  },
   { key: "Enter", held: "none", do: splitBlock },
   { key: "Backspace", at: "start", do: deleteBeforeLine },
   { key: "Delete", at: "end", do: deleteBehindLine },

@@ -8,7 +8,7 @@ import { type NoteLayout, noteLayoutOf, paneNoteLayout } from "#data/objects/not
 import type { Block, BlockSpec } from "#model/blocks/block.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { listNumber } from "#model/blocks/listNumbers.ts"
-import { isContentEmpty, joinWithBreaks } from "#model/content/contentText.ts"
+import { contentPlainText, isContentEmpty, joinWithBreaks } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import type { CellPlace, TableCells } from "#model/kinds/table.ts"
 import { imageUrl, isHttpUrl } from "#model/links/httpUrl.ts"
@@ -17,6 +17,7 @@ import {
   breakHistoryGroup,
   dispatch,
   dispatchAndFocus,
+  historyGroup,
   outlineStore,
   setEditing,
 } from "#model/store/outlineStore.ts"
@@ -168,6 +169,13 @@ const isOneLine = ([spec, ...others]: readonly BlockSpec[]): boolean =>
   kindHolds(spec.kind, "text", "nothing") &&
   spec.content.every(node => node.type === "text")
 
+/** Whether a text for an empty numbered line begins with a number or date of its own, as when one is typed there. */
+const hasOwnNumber = (block: Block, { kind, content }: BlockSpec): boolean =>
+  block.kind === "numbered" &&
+  isContentEmpty(block.content) &&
+  !kind &&
+  /^\d+[.)]\s/.test(contentPlainText(content))
+
 /** Pastes into a block. False if the editor has to do it. */
 export const pasteIntoBlock = (
   id: string,
@@ -224,8 +232,17 @@ export const pasteIntoBlock = (
   }
   // In a numbered line, the pasted number is the one that is already there.
   const isListed = block?.kind === "numbered" && blocks[0]!.kind === "numbered"
-  if (!read.native && !isListed && isOneLine(blocks)) return pasteInline(view, state, clipboard)
-  const after = contentBetween(state, to, textEnd(state.doc))
-  flushSync(() => dispatchAndFocus({ type: "paste", id, before, after, blocks }))
-  return true
+  const pasteBlocks = (): boolean => {
+    if (!read.native && !isListed && isOneLine(blocks)) return pasteInline(view, state, clipboard)
+    const after = contentBetween(state, to, textEnd(state.doc))
+    flushSync(() => dispatchAndFocus({ type: "paste", id, before, after, blocks }))
+    return true
+  }
+  if (!block || !hasOwnNumber(block, blocks[0]!)) return pasteBlocks()
+  let isPasted = false
+  historyGroup(() => {
+    flushSync(() => dispatch({ type: "setKind", ids: [id], kind: null }))
+    isPasted = pasteBlocks()
+  })
+  return isPasted
 }

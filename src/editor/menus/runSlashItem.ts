@@ -23,13 +23,16 @@ import {
   dispatch,
   dispatchAndFocus,
   dispatchAndSelect,
+  historyGroup,
   outlineStore,
   resumeWriting,
   setEditing,
+  setUndoCaret,
 } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { diagramEditorTarget, openDiagramEditor } from "#outline/state/diagramTarget.ts"
 import { openEmojiPick } from "../emoji/EmojiPickPopup.tsx"
+import { textStart } from "../surface/editorText.ts"
 import { setKindAction } from "./blockStyles.ts"
 import { openDatePick } from "./DatePickPopup.tsx"
 import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
@@ -153,10 +156,18 @@ export const runSlashItem = (view: EditorView, from: number, { action }: SlashIt
     )
     return
   }
-  view.dispatch(view.state.tr.delete(from, view.state.selection.from))
-  if (!id) return
-  if (action.type === "kind") {
-    setKind(id, action.kind, action.lang)
-    view.focus()
-  } else commands[action.type](view, from, id)
+  // Other commands open a list or a dialog first, and may change nothing.
+  const isAtOnce = /^(?:kind|tabs|table|query|divider)$/.test(action.type)
+  const run = () => {
+    const { from: to } = view.state.selection
+    view.dispatch(view.state.tr.delete(from, to))
+    if (isAtOnce) setUndoCaret(to - textStart)
+    if (!id) return
+    if (action.type === "kind") {
+      setKind(id, action.kind, action.lang)
+      view.focus()
+    } else commands[action.type](view, from, id)
+  }
+  if (isAtOnce) historyGroup(run)
+  else run()
 }

@@ -24,12 +24,17 @@ test.each([
     ["01. Wash", "1.1. With soap"],
     ["01. Wash", "1.1. With soap"],
   ],
+  [
+    ["1. Wash", "1. Dry", "1. Wear", "and", "1) Again"],
+    ["[1.] Wash", "[2.] Dry", "[3.] Wear", "and", "[1.] Again"],
+  ],
   // Days, which must not count on once a line above them goes.
   ...[
     ["12. May 2026: hearing", "13. May 2026: verdict"],
     ["1. Mai 2026: Anhörung", "2. Mai: Urteil"],
     ["24. Dezember", "1. Januar – Neujahr"],
     ["1. maja 2026 r.", "1. května"],
+    ["1. Januar Neujahr", "2. Okt. 2026 Miete"],
     ["1. 5. 2026 schůze", "2026. 5. 12. 회의", "1990. 年的条约"],
   ].map(lines => [lines, lines]),
   [
@@ -42,9 +47,10 @@ test.each([
 
 test("what the list above shows counts", () => {
   const lines = ["3. c", "4. d"]
-  expect([shown(lines, 3), shown(lines), shown(["1. a", "2. b"], null)]).toEqual([
-    ["[3.] c", "[4.] d"],
-    lines,
-    ["1. a", "2. b"],
-  ])
+  expect([
+    shown(lines, 3),
+    shown(lines),
+    shown(["1. a", "2. b"], null),
+    shown(["1. c", "1. d"], 3),
+  ]).toEqual([["[3.] c", "[4.] d"], lines, ["1. a", "2. b"], ["[3.] c", "[4.] d"]])
 })

@@ -32,46 +32,62 @@ export const listNumber = (tree: BlockTree, id: string): number => {
 
 // Written numbers
 
-const languages = "cs da de en et fi hr is lv nb pl sk sl sr-Latn tr".split(" ")
+/** The languages in which a day is written as "1." before its month. */
+const languages = "cs da de et fi hr is lv nb pl sk sl sr-Latn tr".split(" ")
+
+/** The names of the months beside a day, or the abbreviations that end with a point. */
+const monthsIn = (language: string, month: "long" | "short" = "long"): string[] => {
+  const format = new Intl.DateTimeFormat(language, { day: "numeric", month, timeZone: "UTC" })
+  return Array.from(
+    { length: 12 },
+    (_, at) => format.formatToParts(Date.UTC(2026, at)).find(({ type }) => type === "month")!.value,
+  )
+    .filter(name => (month === "long" ? /^\p{L}+$/u : /^\p{L}+\.$/u).test(name))
+    .map(name => name.replace(".", "\\."))
+}
 
 /**
- * What stands behind the day in a date: a month, as in "1. Mai 2026" and "1. maja:", or its number. May and
- * March also begin sentences.
+ * What stands behind the day in a date: a month, as in "1. Mai 2026" and "1. maja:", or its number. In
+ * English, May and March also begin sentences, and June can be somebody.
  */
 const findRestOfDate = (): RegExp => {
-  const months = languages.flatMap(language => {
-    const format = new Intl.DateTimeFormat(language, {
-      day: "numeric",
-      month: "long",
-      timeZone: "UTC",
-    })
-    return Array.from(
-      { length: 12 },
-      (_, month) =>
-        format.formatToParts(Date.UTC(2026, month)).find(({ type }) => type === "month")!.value,
-    )
-  })
-  const words = months.filter(month => /^\p{L}+$/u.test(month)).join("|")
-  return new RegExp(`^(?:(?:${words})\\s*(?:$|[\\d,:;()/–—-])|\\d{1,2}\\.(?:\\s|$))`, "iu")
+  // For a language that a browser doesn't know, it would name the months in English.
+  const months = Intl.DateTimeFormat.supportedLocalesOf(languages)
+    .flatMap(language => [...monthsIn(language), ...monthsIn(language, "short")])
+    .join("|")
+  const english = [...monthsIn("en"), ...monthsIn("it")].join("|")
+  return new RegExp(
+    `^(?:(?:${months})(?!-?\\p{L})|(?:${english})(?:$|\\s*[\\d,:;()/–—])|\\d{1,2}\\.(?:\\s|$))`,
+    "iu",
+  )
 }
 
 let restOfDate: RegExp | null = null
+
+/** Whether the text behind a number shows that it is the day of a date. */
+export const beginsWithDate = (text: string): boolean => {
+  restOfDate ??= findRestOfDate()
+  return restOfDate.test(text)
+}
 
 /**
  * Whether a number that is written before a text, as "12.", becomes that of a numbered line. It stays in the text if the list
  * shows another one there, or would show another one as soon as a line above it goes: "12. May" is a date.
  */
-export const isListNumber = (mark: string, shown: number, text: string): boolean => {
-  if (/^\(?(\d+)[.)]?$/.exec(mark)?.[1] !== String(shown)) return false
-  restOfDate ??= findRestOfDate()
-  return !restOfDate.test(text)
-}
+export const isListNumber = (mark: string, shown: number, text: string): boolean =>
+  /^\(?(\d+)[.)]?$/.exec(mark)?.[1] === String(shown) && !beginsWithDate(text)
 
 /** A block as it was read from a text or a page, with the number that stands before it there, as in "12.". */
 export interface MarkedSpec extends BlockSpec {
   readonly mark?: string | undefined
   readonly children?: readonly MarkedSpec[]
 }
+
+const isOne = (spec: MarkedSpec | undefined): boolean => /^1[.)]$/.test(spec?.mark ?? "")
+
+/** In Markdown, a list can have a one before each line, and is counted by the program that shows it. */
+const isUncounted = (specs: readonly MarkedSpec[], at: number): boolean =>
+  isOne(specs[at]) && (isOne(specs[at - 1]) || isOne(specs[at + 1]))
 
 /**
  * Makes numbered lines of the blocks whose numbers a list shows there, and leaves all other numbers in the
@@ -82,9 +98,10 @@ export const withListNumbers = (
   firstNumber: number | null = 1,
 ): BlockSpec[] => {
   let shown = firstNumber ?? Number.NaN
-  return specs.map(({ mark, children, ...spec }) => {
-    const isNumbered = mark
-      ? isListNumber(mark, shown, contentPlainText(spec.content))
+  return specs.map(({ mark, children, ...spec }, at) => {
+    const number = isUncounted(specs, at) ? `${shown}` : mark
+    const isNumbered = number
+      ? isListNumber(number, shown, contentPlainText(spec.content))
       : spec.kind === "numbered"
     shown = isNumbered ? shown + 1 : 1
     const start: InlineContent = isNumbered || !mark ? [] : [{ type: "text", text: `${mark} ` }]

@@ -45,7 +45,15 @@ import {
   tabPaneKey,
 } from "./outlineState.ts"
 import { type ChangeSource, createStateStore, onceState } from "./stateStore.ts"
-import { addStep, changeOf, loseSteps, newStep, recordEdit, withoutStepsOf } from "./undoSteps.ts"
+import {
+  addStep,
+  changeOf,
+  joinStepsAbove,
+  loseSteps,
+  newStep,
+  recordEdit,
+  withoutStepsOf,
+} from "./undoSteps.ts"
 
 export const outlineStore = createStateStore(initialOutlineState)
 
@@ -435,7 +443,9 @@ export const breakHistoryGroup = (): void =>
 /** Makes all edits of `run` one step, which nothing before or after joins. */
 export const historyGroup = (run: () => void): void => {
   breakHistoryGroup()
+  const below = getState().undoStack.at(-1)
   run()
+  setState(state => joinStepsAbove(state, below))
   breakHistoryGroup()
 }
 

@@ -113,6 +113,25 @@ export const addStep = (state: Stacks, step: UndoStep): Stacks => ({
   ...noRedo,
 })
 
+/** Makes one step of those above `below`, unless they changed more than the text of one note. */
+export const joinStepsAbove = (state: Stacks, below: UndoStep | undefined): Partial<Stacks> => {
+  const at = below ? state.undoStack.indexOf(below) + 1 : 0
+  const [first, ...others] = state.undoStack.slice(at)
+  const isOneNote = (step: UndoStep) => !step.dataChange && step.objectId === first!.objectId
+  if (!others.length || (below && at === 0) || ![first!, ...others].every(isOneNote)) return {}
+  const changes = new Map<string, OutlineChange>()
+  for (const { key, patches, inversePatches } of [first!, ...others].flatMap(one => one.changes)) {
+    const known = changes.get(key)
+    changes.set(key, {
+      key,
+      patches: [...(known?.patches ?? []), ...patches],
+      inversePatches: [...inversePatches, ...(known?.inversePatches ?? [])],
+    })
+  }
+  const joined = { ...others.at(-1)!, before: first!.before, changes: [...changes.values()] }
+  return { undoStack: [...state.undoStack.slice(0, at), joined] }
+}
+
 const noRedo = { redoStack: [] } satisfies Partial<OutlineState>
 
 /**
