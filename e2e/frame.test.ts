@@ -379,6 +379,23 @@ test("an address leads to where its note or block is now", async () => {
   await lead("/o/gone", "/journal")
 })
 
+test("a menu that was used with a mouse leaves neither a ring nor a hint at its button", async () => {
+  const { device, ids } = await openWithNotes(app, "Mouse", notes)
+  const page = await openNote(device, ids.Alpha)
+  const button = page.getByRole("button", { name: "More", exact: true })
+  const ring = page.locator("button:focus-visible")
+  for (const close of [() => page.mouse.click(600, 500), () => page.keyboard.press("Escape")]) {
+    await button.click()
+    await page.getByRole("menu").waitFor()
+    await close()
+    await page.getByRole("menu").waitFor({ state: "detached" })
+    expect([await ring.count(), await page.getByRole("tooltip").count()]).toEqual([0, 0])
+  }
+  await button.press("Enter")
+  await page.keyboard.press("Escape")
+  await ring.waitFor()
+})
+
 test("the sidebar has recent notes in sight below five favorites", async () => {
   const five = ["One", "Two", "Three", "Four", "Five"].map(title => ({ title }))
   const window = { viewport: { width: 1440, height: 900 } }

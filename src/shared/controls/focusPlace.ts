@@ -56,9 +56,9 @@ export const rememberPlace = (element: Element): (() => readonly HTMLElement[]) 
 }
 
 /** Focuses the first control that takes the focus. Hidden ones don't. */
-export const focusFirst = (found: readonly HTMLElement[]): void => {
+export const focusFirst = (found: readonly HTMLElement[], options?: FocusOptions): void => {
   for (const control of found) {
-    control.focus({ preventScroll: true })
+    control.focus({ preventScroll: true, ...options })
     if (document.activeElement === control) return
   }
 }

@@ -6,6 +6,8 @@ import { keepCaret } from "#model/store/places.ts"
 export interface BeforePopup {
   /** Null when a text had the focus, or nothing. */
   readonly element: Element | null
+  /** Whether it showed the focus. After a press with a mouse it doesn't, and no popup changes that. */
+  readonly focusVisible: boolean
   /** Finds what to focus when `element` is gone, since a choice has put something else in its place. */
   readonly findNext: () => readonly HTMLElement[]
   /** Remembered here, as the editor lets go of the caret as soon as the popup has the focus. */

@@ -22,29 +22,39 @@ const isTakenAlong = ({ editing }: CaretSnapshot, address: string): boolean => {
 /** How to give the focus back. Null when nothing that had it is there any more. */
 const wayBack = (before: BeforePopup | null): (() => void) | null => {
   if (!before) return null
-  const { element, findNext, caret, address, under } = before
+  const { element, focusVisible, findNext, caret, address, under } = before
   if (element?.isConnected && element instanceof HTMLElement)
-    return () => element.focus({ preventScroll: true })
+    return () => element.focus({ preventScroll: true, focusVisible })
   const isHere = caret && (address === location.hash || isTakenAlong(caret, address))
   // With lines selected, the focus goes to a control, and the lines stay selected.
   const next = isHere && caret.editing ? [] : findNext()
-  if (next.length) return () => focusFirst(next)
+  if (next.length) return () => focusFirst(next, { focusVisible })
   return isHere ? () => resumeWriting(caret) : wayBack(under)
+}
+
+/** The button whose press opens a popup just now. Some browsers and menus don't give it the focus. */
+const pressedButton = (): HTMLElement | null => {
+  const { event } = window
+  const isPress = event instanceof MouseEvent && event.target instanceof Element
+  return isPress ? (event.target as Element).closest<HTMLElement>("button, [role=button]") : null
 }
 
 interface FocusMemoryProps {
   readonly into: RefObject<BeforePopup | null>
+  readonly button?: RefObject<HTMLElement | null>
   readonly onGone?: () => void
 }
 
 /** Remembers the focus as the popup is drawn, before anything in the popup takes it. */
-const FocusMemory = ({ into, onGone }: FocusMemoryProps) => {
+const FocusMemory = ({ into, button, onGone }: FocusMemoryProps) => {
   useState(() => {
+    if (button) button.current = pressedButton()
     const { activeElement, body } = document
     const element = activeElement === body ? null : activeElement
     const around = (["menu", "dialog"] as const).find(name => isInside(element, [name]))
     into.current = openPopup(element ? (around ?? "page") : "nothing", {
       element,
+      focusVisible: element?.matches(":focus-visible") ?? true,
       findNext: element ? rememberPlace(element) : () => [],
       caret: keepCaret(),
       address: location.hash,
@@ -75,6 +85,7 @@ const isFocusTaken = (): boolean => {
  */
 export const useFocusReturn = (own?: (event: Event) => void, toButton = true) => {
   const before = useRef<BeforePopup | null>(null)
+  const button = useRef<HTMLElement>(null)
   const given = useRef<Event | null>(null)
   const giveBack = (event: Event): void => {
     closePopup(before.current)
@@ -83,7 +94,13 @@ export const useFocusReturn = (own?: (event: Event) => void, toButton = true) =>
     const taken = isFocusTaken()
     const goBack = wayBack(before.current)
     const line = document.querySelector<HTMLElement>(attributeSelector("selectionHead"))
-    if (toButton && !taken && !goBack && !line) return
+    if (toButton && !taken && !goBack && !line) {
+      if (!button.current?.isConnected) return
+      event.preventDefault()
+      // Radix would show the focus there, and with it the button's hint.
+      button.current.focus({ preventScroll: true, focusVisible: false })
+      return
+    }
     event.preventDefault()
     if (taken) return
     goBack?.()
@@ -100,7 +117,7 @@ export const useFocusReturn = (own?: (event: Event) => void, toButton = true) =>
   }
   return {
     /** To be drawn inside the popup. */
-    memory: <FocusMemory into={before} onGone={giveBackAtOnce} />,
+    memory: <FocusMemory into={before} button={button} onGone={giveBackAtOnce} />,
     onCloseAutoFocus: (event: Event): void => {
       const { current } = given
       given.current = null
