@@ -1,4 +1,4 @@
-import { useEffect } from "react"
+import { useEffect, useLayoutEffect, useRef, useState } from "react"
 import { searchTerms } from "#model/find/searchTerms.ts"
 import { escapePattern, typedPattern } from "#model/find/typedPattern.ts"
 import { searchKey, withoutAccents } from "#model/titles/titleKeys.ts"
@@ -75,9 +75,32 @@ interface HitTextProps {
   readonly context?: number
 }
 
-/** A text that is cut to the part around the query, with its places marked. */
-export const HitText = ({ text, query, path = false, context }: HitTextProps) => {
-  const segments = hitSnippet(text, query, context)
+/** In longer texts the query is rarely near the beginning, so they are cut at once. */
+const longestTried = 200
+
+/** The width of the ellipsis that may cover the end of a line. */
+const ellipsisWidth = 16
+
+/**
+ * A text with the places of the query marked. Where its line ends before the first place, it begins
+ * shortly before that place instead.
+ */
+export const HitText = (props: HitTextProps) => (
+  <FittedText key={`${props.query}\n${props.text}`} {...props} />
+)
+
+const FittedText = ({ text, query, path = false, context }: HitTextProps) => {
+  const [isCutBefore, setCutBefore] = useState(text.length > longestTried)
+  const shownText = useRef<HTMLSpanElement>(null)
+  useLayoutEffect(() => {
+    const line = shownText.current?.closest(".truncate")
+    const hit = shownText.current?.querySelector("mark")?.getBoundingClientRect()
+    if (!line || !hit) return
+    const { right, bottom } = line.getBoundingClientRect()
+    const isCutRight = line.scrollWidth > line.clientWidth && hit.right > right - ellipsisWidth
+    if (isCutRight || hit.bottom > bottom + 1) setCutBefore(true)
+  }, [])
+  const segments = hitSnippet(text, query, isCutBefore ? context : text.length)
   const isCut = segments[0]?.text === "…" && !text.startsWith("…")
   const shown = isCut ? segments.slice(1) : segments
   const start = text.length - shown.reduce((sum, segment) => sum + segment.text.length, 0)
@@ -88,7 +111,7 @@ export const HitText = ({ text, query, path = false, context }: HitTextProps) =>
     [before, ...shown].map((run, at) => ({ ...run, at })),
   )
   return (
-    <>
+    <span ref={shownText}>
       {isCut && <span>…</span>}
       {runs.map(({ text: part, hit, dim, at }) => {
         if (at === 0) return null
@@ -105,7 +128,7 @@ export const HitText = ({ text, query, path = false, context }: HitTextProps) =>
           </Element>
         )
       })}
-    </>
+    </span>
   )
 }
 

@@ -75,10 +75,12 @@ export const BoardCard = memo(
           onDragEnd={end}
           className="board-card"
         >
-          <CardTitle object={object} readOnly={readOnly} />
-          <span className="h-5 truncate text-xs/5 text-muted-foreground">
-            {properties.description}
-          </span>
+          <CardTitle object={object} readOnly={readOnly} isTall={!properties.description} />
+          {properties.description && (
+            <span className="h-5 flex-none truncate text-xs/5 text-muted-foreground">
+              {properties.description}
+            </span>
+          )}
           <CardChips object={object} {...look} />
         </ObjectLink>
         {!readOnly && (

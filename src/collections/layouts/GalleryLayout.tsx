@@ -37,7 +37,11 @@ export const GalleryCard = memo(({ object, readOnly = false, ...chips }: Gallery
       <ObjectLink objectId={id} data-gallery-card={id} className="gallery-card">
         {cover && <GalleryCover cover={cover} />}
         <span className="grid grid-cols-1 min-h-0 content-start gap-1 p-3">
-          <CardTitle object={object} readOnly={readOnly} />
+          <CardTitle
+            object={object}
+            readOnly={readOnly}
+            isTall={!cover && !properties.description}
+          />
           {properties.description && (
             <span className="truncate text-muted-foreground">{properties.description}</span>
           )}

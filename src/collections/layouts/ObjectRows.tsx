@@ -51,17 +51,19 @@ interface CardTitleProps {
   readonly object: ObjectRecord
   /** A read-only card has no `OpenRightButton`, for which other cards leave room. */
   readonly readOnly: boolean
+  /** Whether a long title may have a second line. */
+  readonly isTall: boolean
 }
 
-export const CardTitle = ({ object, readOnly }: CardTitleProps) => (
-  <span
-    className={classNames(
-      "flex min-w-0 items-center gap-1.5 font-medium",
-      !readOnly && "touch:pe-7",
-    )}
-  >
-    <ObjectIcon object={object} className={`flex-none ${classIconColor(object.objectClassId)}`} />
-    <span className="truncate">{object.title}</span>
+export const CardTitle = ({ object, readOnly, isTall }: CardTitleProps) => (
+  <span className={classNames("flex min-w-0 gap-1.5 font-medium", !readOnly && "touch:pe-7")}>
+    <ObjectIcon
+      object={object}
+      className={`mt-0.5 flex-none ${classIconColor(object.objectClassId)}`}
+    />
+    <span className={isTall ? "line-clamp-2 min-w-0 wrap-anywhere" : "truncate"}>
+      {object.title}
+    </span>
   </span>
 )
 

@@ -219,7 +219,7 @@ export const useDatabaseView = (
   const visible = useVisibleColumns(view ?? noView, scope ?? allNotesScope, properties)
   const columns = isShown ? visible : []
   const widths = Object.fromEntries(
-    columns.map(column => [column, columnWidth(column, view?.widths, properties)]),
+    columns.map(column => [column, columnWidth(column, view?.widths, properties, preview.groups)]),
   )
   return {
     preview,

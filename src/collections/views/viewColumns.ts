@@ -25,7 +25,7 @@ import {
   propertyOfField,
 } from "./scopeFields.ts"
 import type { viewFields } from "./viewFields.ts"
-import { effectiveGroup } from "./viewGroups.ts"
+import { effectiveGroup, type ViewGroup } from "./viewGroups.ts"
 
 type Properties = readonly PropertyDefinition[]
 
@@ -154,10 +154,23 @@ export const defaultColumnWidth = (column: string, properties: Properties): numb
   return clamp(Math.round(longest * 6.5) + 44, 96, 200)
 }
 
+const emptyWidth = 96
+
+/** These values aren't written in the table, so an empty column leaves its room to the titles. */
+const writtenElsewhere: Readonly<Record<string, (object: ObjectRecord) => boolean>> = {
+  tags: object => tagsOf(object).length > 0,
+  iteration: ({ properties }) => iterationDays(properties).length > 0,
+}
+
 /** The width that the user has set, or else the first width. */
 export const columnWidth = (
   column: string,
   widths: DatabaseView["widths"],
   properties: Properties,
-): number =>
-  widths && Object.hasOwn(widths, column) ? widths[column]! : defaultColumnWidth(column, properties)
+  groups: readonly Pick<ViewGroup, "objects">[],
+): number => {
+  if (widths && Object.hasOwn(widths, column)) return widths[column]!
+  const hasValue = writtenElsewhere[column]
+  if (hasValue && !groups.some(({ objects }) => objects.some(hasValue))) return emptyWidth
+  return defaultColumnWidth(column, properties)
+}
