@@ -101,7 +101,6 @@ export const TrashScreen = () => {
         day: "numeric",
         hour: "2-digit",
         minute: "2-digit",
-        hourCycle: "h23",
       },
       language,
     )

@@ -24,12 +24,13 @@ export const dateFormatter = (
   return formatter
 }
 
-/** Shows an instant as it stands on the user's clock. */
+/** Shows an instant as it stands on the user's clock, with 24 hours in each language. */
 export const formatInTimeZone = (
   date: Date | number,
   options: FormatOptions,
   language: Language = defaultLanguage,
-): string => dateFormatter({ ...options, ...timeZoneOption() }, language).format(date)
+): string =>
+  dateFormatter({ ...options, hourCycle: "h23", ...timeZoneOption() }, language).format(date)
 
 /** Noon of a day. A change of the clocks can't move it to another day. */
 const noonOf = (day: string): Date => {
