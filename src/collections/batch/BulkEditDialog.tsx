@@ -220,7 +220,6 @@ export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
                   size="sm"
                   aria-pressed={picked.includes(option.id)}
                   onClick={() => toggle(option.id)}
-                  className="aria-pressed:bg-accent aria-pressed:shadow-selected"
                 >
                   <LabelChip option={option} />
                   {picked.includes(option.id) && <Check aria-hidden className="size-3.5" />}

@@ -54,6 +54,7 @@ interface CreateDatabaseDialogProps {
 
 const newClass = "new"
 const listedCount = 100
+const rowHeight = 34
 
 const databaseClassKeywords: readonly ClassKeywords[] = [
   [classIds.movie, /电影|影单|片单|观影|movies?\b|films?\b/i],
@@ -123,7 +124,6 @@ export const CreateDatabaseDialog = ({
     if (row) choose(row.id)
     else void create()
   }
-  const kindButton = "h-8 gap-1.5 aria-pressed:bg-accent aria-pressed:shadow-selected"
   return (
     <Dialog open onOpenChange={isOpen => !isOpen && !isCreating && onClose()}>
       <DialogContent
@@ -164,17 +164,19 @@ export const CreateDatabaseDialog = ({
                   key={id}
                   look="outline"
                   aria-pressed={kind === id}
-                  className={kindButton}
+                  className="gap-1.5"
                   onClick={() => setPicked(id)}
                 >
                   <ClassIcon classId={id} className={`size-3.5 ${classIconColor(id)}`} />
                   {classLabel(id)}
                 </Button>
               ))}
+              {/* The next button gets a line of its own, so that a longer name moves nothing. */}
+              <span className="-mt-1.5 basis-full" />
               <Button
-                look="quiet"
+                look="outline"
                 aria-pressed={kind === newClass}
-                className={`${kindButton} max-w-full border border-dashed border-control/60`}
+                className="max-w-full gap-1.5"
                 onClick={() => setPicked(newClass)}
               >
                 <Plus aria-hidden className="size-3.5" />
@@ -187,31 +189,37 @@ export const CreateDatabaseDialog = ({
             </div>
             <p className="text-xs text-muted-foreground">{translate("database.kindHint")}</p>
           </section>
-          {!onlyCreate && (existing.length > 0 || title) && (
+          {databases.length > 0 && (
             <section className="grid grid-cols-1 gap-1">
               <h3 className="text-xs font-medium text-muted-foreground">
                 {translate("database.existing")}
               </h3>
-              {existing.map((object, index) => (
-                <button
-                  key={object.id}
-                  type="button"
-                  data-existing-database={object.id}
-                  onClick={() => choose(object.id)}
-                  className={classNames(
-                    "menu-row text-start hover:bg-accent",
-                    index === highlighted && "bg-accent",
-                  )}
-                >
-                  <ObjectIcon object={object} />
-                  <span className="truncate">{object.title}</span>
-                </button>
-              ))}
-              {!existing.length && (
-                <p className="py-2 text-muted-foreground">
-                  {translate("mediaDialogs.noObjectsFound")}
-                </p>
-              )}
+              {/* As high as the whole list, so that the dialog doesn't jump while the name is typed. */}
+              <div
+                className="grid max-h-51 auto-rows-min overflow-y-auto"
+                style={{ height: databases.length * rowHeight }}
+              >
+                {existing.map((object, index) => (
+                  <button
+                    key={object.id}
+                    type="button"
+                    data-existing-database={object.id}
+                    onClick={() => choose(object.id)}
+                    className={classNames(
+                      "menu-row text-start hover:bg-accent",
+                      index === highlighted && "bg-accent",
+                    )}
+                  >
+                    <ObjectIcon object={object} className={classIconColor(object.objectClassId)} />
+                    <span className="truncate">{object.title}</span>
+                  </button>
+                ))}
+                {!existing.length && (
+                  <p className="py-2 text-muted-foreground">
+                    {translate("mediaDialogs.noObjectsFound")}
+                  </p>
+                )}
+              </div>
             </section>
           )}
         </div>

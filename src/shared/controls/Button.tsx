@@ -5,7 +5,9 @@ import { classNames } from "#shared/lib/classNames.ts"
 const looks = {
   primary: "bg-primary text-primary-foreground hover:bg-primary/88 active:bg-primary/80",
   secondary: "bg-secondary text-secondary-foreground hover:bg-foreground/9 active:bg-foreground/12",
-  outline: "bg-background text-foreground shadow-raised hover:bg-accent active:bg-secondary",
+  // A chosen one has a line around it, since on a grey surface it would look disabled.
+  outline:
+    "bg-background text-foreground shadow-raised hover:bg-accent active:bg-secondary aria-pressed:shadow-[inset_0_0_0_1.5px_var(--foreground)]",
   quiet: "hover:bg-accent hover:text-accent-foreground active:bg-secondary",
   destructive: "bg-destructive text-background hover:bg-destructive/88 active:bg-destructive/80",
 } as const
