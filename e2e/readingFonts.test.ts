@@ -41,3 +41,25 @@ test("a reading font is downloaded once it is chosen, and stays", async () => {
   expect(await page.locator("html").getAttribute("data-reading-font")).toBe("wenkai")
   expect(errors).toEqual([])
 })
+
+test("only Chinese texts have the wide marks of Chinese", async () => {
+  const { device, ids } = await openWithNotes(app, "Typesetter", [{ title: "Marks" }])
+  const page = await openNote(device, ids.Marks)
+  await page.evaluate(() => document.fonts.ready)
+  const widths = await page.evaluate(() => {
+    const outline = document.querySelector("[data-outline]")!
+    const widthOf = (text: string, lang?: string) => {
+      const line = document.createElement("span")
+      line.dataset.blockText = ""
+      line.textContent = text
+      if (lang !== undefined) line.lang = lang
+      outline.append(line)
+      const { width } = line.getBoundingClientRect()
+      line.remove()
+      return width
+    }
+    return [widthOf("’"), widthOf("’", "en"), widthOf("’", "")]
+  })
+  expect(widths[0]).toBe(widths[1])
+  expect(widths[2]).toBeGreaterThan(1.5 * widths[0]!)
+})
