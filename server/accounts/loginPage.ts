@@ -170,25 +170,35 @@ const problemText = ({ language, name = "", problem }: LoginForm): string => {
 
 const describedByProblem = ' aria-invalid="true" aria-describedby="problem"'
 
+type FieldName = "name" | "password"
+
+/** The fields that are to be filled in anew. */
+const wrongFields: Readonly<Partial<Record<LoginProblem, readonly FieldName[]>>> = {
+  missing: ["name", "password"],
+  too_long: ["name", "password"],
+  too_short: ["password"],
+  wrong_password: ["password"],
+  not_created: ["name", "password"],
+}
+
 const hidden = (name: string, value: string): string =>
   `<input type="hidden" name="${name}" value="${escapeHtml(value)}">`
 
 export const loginPage = (form: LoginForm): string => {
   const { language, redirect, name = "", problem } = form
   const textOf = textsIn(language)
-  const described = problem ? describedByProblem : ""
-  const focus = (field: "name" | "password") =>
-    (problem === "wrong_password" || problem === "too_short") === (field === "password")
-      ? " autofocus"
-      : ""
+  const wrong = (problem && wrongFields[problem]) ?? []
+  const state = (field: FieldName) =>
+    (wrong.includes(field) ? describedByProblem : "") +
+    (field === (wrong[0] ?? "name") ? " autofocus" : "")
   return page(
     form,
     textOf("title"),
     textOf("hint"),
     `${problemText(form)}
 ${hidden("redirect", redirect)}${hidden("language", language)}
-${field(textOf("name"), `name="name" value="${escapeHtml(name)}" maxlength="${maxNameLength}" autocomplete="username" autocapitalize="none" autocorrect="off" spellcheck="false"${focus("name")}${described}`)}
-${passwordField(language, `name="password" maxlength="${maxPasswordLength}" autocomplete="current-password"${focus("password")}${described}`)}
+${field(textOf("name"), `name="name" value="${escapeHtml(name)}" maxlength="${maxNameLength}" autocomplete="username" autocapitalize="none" autocorrect="off" spellcheck="false"${state("name")}`)}
+${passwordField(language, `name="password" maxlength="${maxPasswordLength}" autocomplete="current-password"${state("password")}`)}
 ${button(textOf("submit"))}`,
   )
 }
