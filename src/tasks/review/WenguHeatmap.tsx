@@ -54,7 +54,7 @@ const Cell = ({ cell: { day, count, level, future }, today, onPick }: CellProps)
       onClick={pick}
       onAuxClick={event => event.button === 1 && pick(event)}
       className={classNames(
-        "relative h-1.75 rounded-[2px] transition-opacity hover:opacity-75 touch:h-4.5",
+        "relative h-1.75 rounded-[2px] transition-opacity hover:opacity-75 touch:aspect-square touch:h-auto",
         // The cells are small, so the gaps around them can be pressed as well.
         "after:absolute after:-inset-px",
         shades[level],
@@ -103,7 +103,7 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
   return (
     <section
       aria-label={translate("wengu.heatmap")}
-      className="grid grid-cols-[1fr_6.625rem] grid-rows-[auto_1fr] gap-x-2.5 px-2 pt-px pb-2 text-xs text-muted-foreground touch:grid-cols-[5.5rem_1fr]"
+      className="grid grid-cols-[1fr_6.625rem] grid-rows-[auto_1fr] gap-x-2.5 px-2 pt-px pb-2 text-xs text-muted-foreground touch:flex touch:flex-wrap touch:justify-between"
     >
       <h2 className="flex items-center gap-1.5">
         {translate("wengu.heatmap")}
@@ -116,7 +116,7 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
         )}
       </h2>
       {/* The third figure stands below the first week of the map. */}
-      <dl className="order-last col-span-2 -me-2 mt-1 grid grid-cols-[repeat(3,3.6875rem)_1fr] touch:me-0 touch:grid-cols-4">
+      <dl className="order-last col-span-2 -me-2 mt-1 grid grid-cols-[repeat(3,3.6875rem)_1fr] touch:me-0 touch:basis-full touch:grid-cols-4">
         <Figure value={summary.today.iterated} suffix={`/${formatNumber(iterated)}`}>
           {translate("wengu.todayIterated")}
         </Figure>
@@ -131,7 +131,7 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
         </Figure>
       </dl>
       {/* Hidden on a phone held sideways, where it would fill the whole sidebar. */}
-      <div className="row-span-2 [@media(height<32rem)]:hidden">
+      <div className="row-span-2 touch:order-1 touch:mt-1.5 touch:basis-full [@media(height<32rem)]:hidden">
         <fieldset
           aria-label={translate("wengu.heatAria", { weeks: columns.length, iterated, created })}
           className="grid grid-flow-col grid-rows-7 gap-0.5"
@@ -154,7 +154,7 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
           ))}
         </div>
       </div>
-      <p className="self-end whitespace-pre-line tabular-nums [@media(height<32rem)]:hidden">
+      <p className="self-end whitespace-pre-line tabular-nums touch:whitespace-normal [@media(height<32rem)]:hidden">
         {translate("wengu.week", {
           iterated: week.iterated,
           iteratedTarget: 7 * iterated,
