@@ -174,7 +174,7 @@ export const HealthHeader = ({
               onClick={() => list && onSelect(list)}
               className={classNames(
                 "grid grid-cols-1 content-start gap-1 rounded-lg p-3 text-start text-sm shadow-[inset_0_0_0_1px_var(--border)] transition-colors",
-                list && "hover:bg-accent aria-pressed:bg-accent",
+                list && "hover:bg-accent",
               )}
             >
               <span className="flex items-center gap-2">

@@ -68,7 +68,7 @@ const NoteRows = ({ notes, label, indegrees }: NoteRowsProps) => {
     <ul
       ref={ref}
       aria-label={label}
-      className="rounded-lg text-sm shadow-[inset_0_0_0_1px_var(--border)]"
+      className="overflow-clip rounded-lg text-sm shadow-[inset_0_0_0_1px_var(--border)]"
     >
       <li aria-hidden style={{ height: before }} />
       {items.map(({ index }) => {
@@ -77,13 +77,16 @@ const NoteRows = ({ notes, label, indegrees }: NoteRowsProps) => {
           <li
             key={note.id}
             style={{ height: rowHeight }}
-            className="border-b border-border last:border-0"
+            className={index > 0 ? "border-t border-border" : undefined}
           >
             <ObjectLink
               objectId={note.id}
               className="flex h-full items-center gap-2.5 px-3 transition-colors hover:bg-accent"
             >
-              <ObjectIcon object={note} />
+              <ObjectIcon
+                object={note}
+                className={`flex-none ${classIconColor(note.objectClassId)}`}
+              />
               <span className="min-w-0 flex-1 truncate">{note.title}</span>
               <span className="flex-none text-compact text-muted-foreground max-md:hidden">
                 {classLabel(note.objectClassId)}
