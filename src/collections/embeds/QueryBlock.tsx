@@ -140,9 +140,7 @@ const SaveQueryDialog = ({ blockId, spec, pane, onClose }: SaveQueryDialogProps)
         onMouseDown={event => event.stopPropagation()}
         actions={
           <>
-            <Button look="outline" onClick={cancel}>
-              {translate("dataMenu.cancel")}
-            </Button>
+            <Button onClick={cancel}>{translate("dataMenu.cancel")}</Button>
             <Button look="primary" disabled={!canSave} onClick={() => void save()}>
               {translate("query.save")}
             </Button>

@@ -53,9 +53,7 @@ const RenameTagDialog = ({ id, onClose, onDone }: RenameTagDialogProps) => {
         description={translate("tagList.renameHint")}
         actions={
           <>
-            <Button look="outline" onClick={close}>
-              {translate("tagList.cancel")}
-            </Button>
+            <Button onClick={close}>{translate("tagList.cancel")}</Button>
             <Button look="primary" onClick={() => void save()}>
               {translate("tagList.save")}
             </Button>

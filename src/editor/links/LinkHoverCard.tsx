@@ -112,9 +112,7 @@ const LinkEditForm = ({ href, text: written, spot }: LinkCard) => {
         onChange={change(setAddress)}
       />
       <div className="flex justify-end gap-2">
-        <Button look="quiet" onClick={leave}>
-          {translate("linkHover.cancel")}
-        </Button>
+        <Button onClick={leave}>{translate("linkHover.cancel")}</Button>
         <Button type="submit" look="primary">
           {translate("linkHover.save")}
         </Button>

@@ -136,9 +136,7 @@ const WikiEditForm = ({ target, label, spot }: WikiEdit) => {
         <Button look="quiet" className="me-auto" onClick={() => unlink(spot)}>
           {translate("linkHover.remove")}
         </Button>
-        <Button look="quiet" onClick={leave}>
-          {translate("linkHover.cancel")}
-        </Button>
+        <Button onClick={leave}>{translate("linkHover.cancel")}</Button>
         <Button type="submit" look="primary">
           {translate("linkHover.save")}
         </Button>

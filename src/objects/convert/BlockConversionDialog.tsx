@@ -121,7 +121,7 @@ const ConversionForm = ({ sourceId, blockId, pane }: ConversionFormProps) => {
       onInteractOutside={keepOpen}
       actions={
         <>
-          <Button look="outline" disabled={isBusy} onClick={leave}>
+          <Button disabled={isBusy} onClick={leave}>
             {translate("merge.cancel")}
           </Button>
           <Button look="primary" disabled={!canConvert} onClick={() => void submit()}>

@@ -253,7 +253,7 @@ const MergeForm = ({ sourceId, targetId }: Pair) => {
       }}
       actions={
         <>
-          <Button look="outline" disabled={isBusy} onClick={closeObjectMerge}>
+          <Button disabled={isBusy} onClick={closeObjectMerge}>
             {translate("merge.cancel")}
           </Button>
           <Button

@@ -49,9 +49,7 @@ const SaveForm = ({ draft }: { readonly draft: BlockTemplateDraft }) => {
       }}
       actions={
         <>
-          <Button look="outline" onClick={leave}>
-            {translate("dataMenu.cancel")}
-          </Button>
+          <Button onClick={leave}>{translate("dataMenu.cancel")}</Button>
           <Button look="primary" disabled={isSaving} onClick={() => void save()}>
             {translate("saveBlockTemplate.save")}
           </Button>
