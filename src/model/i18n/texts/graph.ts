@@ -7,9 +7,9 @@ export const graphTexts = {
     "Walk from note to note",
   ],
   "graphView.brainWalkPanelPrompt": [
-    "在图谱里点一篇笔记，它的周围会显示在这里。",
-    "在圖譜裡點一篇筆記，它的周圍會顯示在這裡。",
-    "Click a note in the graph to see its surroundings here.",
+    "在图谱里点一篇笔记，它会在这里打开。",
+    "在圖譜裡點一篇筆記，它會在這裡開啟。",
+    "Click a note in the graph to open it here.",
   ],
   "graphView.brainWalkGlobalHint": [
     "点一篇笔记，相邻的笔记会聚到它周围。双击会把它固定在中间，再逐个查看它的邻居。",
