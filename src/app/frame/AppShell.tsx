@@ -4,6 +4,7 @@ import {
   type ReactNode,
   useEffect,
   useLayoutEffect,
+  useRef,
   useSyncExternalStore,
 } from "react"
 import {
@@ -17,7 +18,7 @@ import {
   useLocationHref,
   useRoute,
 } from "#core/navigation/routes/router.ts"
-import { documentTitle } from "#core/navigation/routes/routeTitles.ts"
+import { application, documentTitle } from "#core/navigation/routes/routeTitles.ts"
 import { panelStore } from "#core/navigation/tabs/panel.ts"
 import { useIsZen, useZenFullscreen } from "#core/navigation/tabs/zen.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
@@ -35,6 +36,7 @@ import { enterOutline, writeInSelected } from "#outline/selection/selectionKeys.
 import { diagramEditorTarget } from "#outline/state/diagramTarget.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
+import { announce } from "#shared/lib/announce.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { reporter } from "#shared/lib/reporter.ts"
@@ -121,6 +123,23 @@ const RouteScreen = () => {
   ) : null
 }
 
+const withoutQuery = (href: string): string => href.replace(/\?.*$/s, "")
+
+/**
+ * Names each page that opens to users of screen readers, which do so by themselves only for the first
+ * one. A search or a filter that changes the address opens none.
+ */
+const usePageAnnouncement = (href: string, title: string): void => {
+  const last = useRef({ href, title })
+  useEffect(() => {
+    const before = last.current
+    if (title === application) return
+    last.current = { href, title }
+    const isOther = before.title !== title || withoutQuery(before.href) !== withoutQuery(href)
+    if (before.href !== href && isOther) announce(title)
+  }, [href, title])
+}
+
 const DocumentTitle = () => {
   useLanguage()
   // The page's title may contain the name of a class, which the user can change.
@@ -130,6 +149,7 @@ const DocumentTitle = () => {
   useLayoutEffect(() => {
     document.title = title
   }, [title])
+  usePageAnnouncement(href, title)
   return null
 }
 

@@ -23,6 +23,8 @@ import {
   MenuSubTrigger,
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
+import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { isPopupOpen } from "#shared/lib/keyOwner.ts"
 import { type LayoutChoice, layoutChoiceLabel, layoutChoices } from "./BatchConfirms.tsx"
 import type { BulkField } from "./bulkChanges.ts"
 
@@ -61,6 +63,38 @@ const raiseToasts = (bar: HTMLElement | null) => {
 }
 
 /**
+ * The bar stands behind the list, which may be long. So Tab leads into it from the checkbox of a selected
+ * row, and out of it to what follows that checkbox.
+ */
+const followSelection = (bar: HTMLElement | null) => {
+  const view = bar!.parentElement!.parentElement!
+  let box: HTMLElement | null = null
+  return onKeyLayer("first", event => {
+    const { key, shiftKey, altKey, ctrlKey, metaKey } = event
+    if (key !== "Tab" || altKey || ctrlKey || metaKey || isPopupOpen()) return
+    const active = document.activeElement as HTMLElement
+    if (!bar!.contains(active)) {
+      const isSelected = view.contains(active) && active.matches('[data-pick][aria-checked="true"]')
+      box = isSelected && !shiftKey ? active : null
+      // The browser then goes on from here by itself.
+      if (box) bar!.focus()
+      return
+    }
+    const buttons = bar!.querySelectorAll("button")
+    if (!box?.isConnected || active !== buttons[shiftKey ? 0 : buttons.length - 1]) return
+    box.focus()
+    if (shiftKey) event.preventDefault()
+  })
+}
+
+const keepBar = (bar: HTMLElement | null) => {
+  const ends = [raiseToasts(bar), followSelection(bar)]
+  return () => {
+    for (const end of ends) end()
+  }
+}
+
+/**
  * The bar with actions for selected rows. It stays above the lower edge of the
  * window while the list scrolls.
  */
@@ -70,8 +104,9 @@ export const FloatingActionBar = ({ mark, children }: FloatingActionBarProps) =>
     className="pointer-events-none sticky bottom-4 z-20 mt-4 flex justify-center"
   >
     <div
-      ref={raiseToasts}
+      ref={keepBar}
       role="toolbar"
+      tabIndex={-1}
       className="floating float-in pointer-events-auto flex max-w-full flex-wrap items-center gap-1 p-1.5"
     >
       {children}

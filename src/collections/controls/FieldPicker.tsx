@@ -1,4 +1,3 @@
-import { Check } from "lucide-react"
 import { type ReactNode, useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
@@ -54,7 +53,7 @@ export const FieldPicker = ({ fields, properties, used, onPick, trigger }: Field
                     setOpen(false)
                     onPick(field)
                   }}
-                  hint={used.includes(field) && <Check aria-hidden />}
+                  checked={used.includes(field)}
                 >
                   <FieldIcon field={field} properties={properties} />
                   <span className="truncate">{fieldLabel(field, properties)}</span>

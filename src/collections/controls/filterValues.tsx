@@ -192,6 +192,8 @@ export const ValueFinder = ({ options, chosen, onToggle }: ValueFinderProps) => 
             key={option.value}
             value={option.value}
             onSelect={() => onToggle(option.value)}
+            checked={isChosen(option)}
+            hint={null}
           >
             <Checkbox
               aria-hidden

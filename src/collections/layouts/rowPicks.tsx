@@ -38,6 +38,7 @@ export const PickBox = ({ label, checked, disabled = false, onPick }: PickBoxPro
     aria-label={label}
     checked={checked}
     disabled={disabled}
+    data-pick=""
     className="pick-box"
     onMouseDown={event => {
       if (event.shiftKey) event.preventDefault()

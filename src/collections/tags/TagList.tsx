@@ -149,6 +149,7 @@ const Row = ({ row, entry, most, checked, onPick, onOpen }: RowProps) => {
       <Checkbox
         aria-label={translate("tagList.select", { name: tag.title })}
         checked={checked}
+        data-pick=""
         onClick={event => onPick(event.shiftKey)}
       />
       <span

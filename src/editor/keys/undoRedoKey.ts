@@ -17,6 +17,7 @@ import { captureCaret } from "#model/store/outlineHooks.ts"
 import { type OutlineState, resolvePane, type UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { redo, type StepTaken, undo } from "#model/store/undo.ts"
+import { announce } from "#shared/lib/announce.ts"
 import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
@@ -124,8 +125,12 @@ const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (press?: Press) 
   const caret = captureCaret(outlineStore.getState())
   const onTaken: StepTaken = (entry, before) => {
     if (entry.dataChange) {
+      const { objectId } = entry
       // The change is drawn a moment later.
-      setTimeout(() => isOnScreen(entry.objectId) || tell(notice, entry.objectId))
+      setTimeout(() => {
+        if (isOnScreen(objectId)) announce(translate(notice, { title: nameOfChanged(objectId) }))
+        else tell(notice, objectId)
+      })
       return
     }
     const after = outlineStore.getState()

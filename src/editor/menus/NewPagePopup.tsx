@@ -9,6 +9,7 @@ import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { useKeptText } from "#shared/controls/keptFields.ts"
+import { useAnnouncement } from "#shared/lib/announce.ts"
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isPhoneWeb } from "#shared/lib/platform.ts"
@@ -50,6 +51,8 @@ const NewPagePopup = ({ pick }: { readonly pick: CaretAnchor }) => {
   const [problem, setProblem] = useState<Issue | null>(null)
   useOutsideClose(popup, closeNewPagePick)
   const title = text.trim()
+  const isTaken = title !== "" && findNote(title) !== undefined
+  useAnnouncement(isTaken ? hintFor(title) : "")
 
   const press = (event: KeyboardEvent) => {
     if (isComposingKey(event.nativeEvent)) return

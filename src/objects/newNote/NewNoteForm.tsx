@@ -10,6 +10,7 @@ import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
 import { findNote } from "#data/objects/findObjects.ts"
 import { classifyNewTitle, createMenuClasses } from "#editor/menus/newTitleClasses.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -24,7 +25,7 @@ import { useKeptText } from "#shared/controls/keptFields.ts"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
-import { announce } from "#shared/lib/announce.ts"
+import { announce, useAnnouncement } from "#shared/lib/announce.ts"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { openOrCreateTitled } from "../page/openAndWrite.ts"
@@ -145,6 +146,7 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
   const form = choicesFor(text, picked)
   const { title, direct, choices, current } = form
   const existing = title ? findNote(title) : undefined
+  useAnnouncement(existing ? labelled(translate("appSidebar.newNoteExists"), existing.title) : "")
   const labelOf = (classId: string) =>
     direct.includes(classId) ? classLabel(classId) : periodAwareClassLabel(classId)
 

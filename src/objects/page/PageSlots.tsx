@@ -109,7 +109,7 @@ const pageSlotTable = {
     position: "titleLeading",
     order: 0,
     when: ({ classId, readonly }) => classId === classIds.task && !readonly,
-    props: ({ object }) => ({ task: object, className: taskCheckboxLook }),
+    props: ({ object }) => ({ task: object, className: taskCheckboxLook, isTabStop: true }),
   }),
   templateBanner: slot({
     position: "banners",

@@ -1,6 +1,6 @@
 /** The options of a `LabelOptionsPicker`, which can also create a new one. */
 
-import { Check, Plus } from "lucide-react"
+import { Plus } from "lucide-react"
 import { useRef, useState } from "react"
 import { nextOptionColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { editClass } from "#data/undo/classSteps.ts"
@@ -86,7 +86,7 @@ export const LabelOptions = ({
                 save(ids => toggleOption(ids, property, option.id))
                 settle()
               }}
-              hint={selected.includes(option.id) && <Check aria-hidden />}
+              checked={selected.includes(option.id)}
             >
               <LabelChip option={option} />
             </CommandItem>

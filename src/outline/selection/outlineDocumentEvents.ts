@@ -4,11 +4,14 @@ import { flushSync } from "react-dom"
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
 import { installLinkHandler } from "#core/navigation/links/textLinks.ts"
 import { undoRedoKey } from "#editor/keys/undoRedoKey.ts"
+import { tableCellsOf } from "#model/kinds/table.ts"
+import { setEditing } from "#model/store/outlineStore.ts"
 import { elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { keyOwner } from "#shared/lib/keyOwner.ts"
 import { isInside, type OverlayName, onOutsidePress } from "#shared/lib/overlays.ts"
 import { completePastes } from "#shared/lib/pastedPictures.ts"
+import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { writeWherePressed } from "../pane/pressToWrite.ts"
 import { announceLine } from "./announceLine.ts"
 import { runClipboardEvent } from "./blockClipboardEvents.ts"
@@ -52,6 +55,17 @@ const leaveControl = ({ key }: KeyboardEvent): boolean => {
   return true
 }
 
+/** The right arrow leads into the first cell of a selected table, as Enter makes a line below it. */
+const enterTable = (event: KeyboardEvent): boolean => {
+  const { name, ctrl, alt, meta } = pressedKey(event)
+  const selected = name === "ArrowRight" && !ctrl && !alt && !meta ? selectedBlocks() : null
+  if (selected?.ids.length !== 1) return false
+  const { pane, head: id } = selected
+  if (!tableCellsOf(pane.tree.blocks.get(id)!)) return false
+  flushSync(() => setEditing({ id, cell: [0, 0], caret: "start", pane: pane.pane }))
+  return true
+}
+
 /** Undo and redo of what was made from the focused field, or in the settings around it. */
 const undoInPlace = (event: KeyboardEvent): boolean =>
   (["undo", "redo"] as const).some(
@@ -63,7 +77,9 @@ const undoInPlace = (event: KeyboardEvent): boolean =>
 const handleKey = (event: KeyboardEvent): void => {
   if (event.defaultPrevented) return
   if (keyOwner(event.target) !== "page" && !undoInPlace(event)) return
-  const isTaken = isOnControl(event.target) ? leaveControl(event) : handleSelectionKey(event)
+  const isTaken = isOnControl(event.target)
+    ? leaveControl(event)
+    : handleSelectionKey(event) || enterTable(event)
   const step = isTaken ? null : undoRedoKey(event)
   if (isTaken || step) event.preventDefault()
   if (step) flushSync(step)

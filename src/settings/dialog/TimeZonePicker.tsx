@@ -1,4 +1,4 @@
-import { Check, ChevronDown } from "lucide-react"
+import { ChevronDown } from "lucide-react"
 import { useState } from "react"
 import { intlLocale, type Language } from "#model/i18n/languages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -111,7 +111,7 @@ const Zones = ({
       key={itemValue}
       value={itemValue}
       onSelect={() => onPick(zone)}
-      hint={zone === value && <Check aria-hidden />}
+      checked={zone === value}
     >
       <span className="truncate">{text}</span>
     </CommandItem>

@@ -1,5 +1,5 @@
 import { Command, useCommandState } from "cmdk"
-import { Search } from "lucide-react"
+import { Check, Search } from "lucide-react"
 import {
   type ComponentProps,
   createContext,
@@ -99,13 +99,28 @@ export const CommandGroup = ({ className, ...props }: ComponentProps<typeof Comm
   />
 )
 
+interface CommandItemProps extends ComponentProps<typeof Command.Item> {
+  hint?: ReactNode
+  /**
+   * Whether the row is one of those in use, which get a tick. Screen readers hear of it by `aria-checked`,
+   * as `aria-selected` is the row that the arrow keys have reached.
+   */
+  checked?: boolean
+}
+
 export const CommandItem = ({
-  hint,
+  checked,
+  hint = checked ? <Check aria-hidden /> : undefined,
   className,
   children,
   ...props
-}: ComponentProps<typeof Command.Item> & { hint?: ReactNode }) => (
-  <Command.Item data-slot="command-item" className={classNames("menu-row", className)} {...props}>
+}: CommandItemProps) => (
+  <Command.Item
+    data-slot="command-item"
+    aria-checked={checked}
+    className={classNames("menu-row", className)}
+    {...props}
+  >
     {children}
     {hint != null && <span className="row-hint">{hint}</span>}
   </Command.Item>

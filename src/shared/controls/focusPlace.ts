@@ -3,8 +3,7 @@
  * Without one, people who use the keyboard would start again at the top of the page, and
  * their keys would go to the notes.
  */
-import { announce } from "#shared/lib/announce.ts"
-import { attributeSelector, pageScrollers } from "#shared/lib/domAttributes.ts"
+import { pageScrollers } from "#shared/lib/domAttributes.ts"
 
 const controls =
   ':is(a[href], button, input, textarea, [tabindex="0"]):not(:disabled, [tabindex="-1"], [inert] *)'
@@ -73,7 +72,6 @@ export const focusPageTop = (scroller: HTMLElement): void => {
   scroller.focus({ preventScroll: true })
   scroller.removeAttribute("tabindex")
   scroller.blur()
-  if (scroller.matches(attributeSelector("scroll"))) announce(document.title)
 }
 
 /**

@@ -1,4 +1,5 @@
 /** Tells screen readers about a change that the focus doesn't tell them. */
+import { useEffect } from "react"
 
 let region: HTMLElement | null = null
 
@@ -29,3 +30,9 @@ export const announce = (text: string): void => {
     place.textContent = text
   }, settleTime)
 }
+
+/** For something that appears beside the focus. An empty text says nothing. */
+export const useAnnouncement = (text: string): void =>
+  useEffect(() => {
+    if (text) announce(text)
+  }, [text])

@@ -7,6 +7,7 @@ import { translate } from "#model/i18n/translate.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { sectionCount, type TaskSection, taskSections } from "#model/tasks/taskSections.ts"
+import { announce } from "#shared/lib/announce.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { doAgain } from "./taskWrites.ts"
 
@@ -18,11 +19,15 @@ export const shownSection = (): TaskSection | null => {
   return taskSections.find(each => each === shown) ?? "today"
 }
 
+/** Says that there is a new task, and shows where if it isn't in the list on the screen. */
 export const tellSection = (task: ObjectRecord): void => {
   const shown = shownSection()
   const countIn = (section: TaskSection) => sectionCount([task], section, todayString(), [])
   // Sections without a count list every open task.
-  if (!shown || (shown !== "done" && countIn(shown) !== 0)) return
+  if (!shown || (shown !== "done" && countIn(shown) !== 0)) {
+    announce(translate("tasks.added", { title: task.title }))
+    return
+  }
   const home = taskSections.find(countIn) ?? "all"
   showToast(
     translate("tasks.isInSection", {

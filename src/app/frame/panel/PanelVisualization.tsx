@@ -17,6 +17,7 @@ import {
   type PanelView,
   panelStore,
   panelView,
+  panelViewLabels,
 } from "#core/navigation/tabs/panel.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -35,10 +36,10 @@ interface PanelViewLook {
 
 /** In the order of their buttons. */
 const panelViewLooks: Readonly<Record<PanelView, PanelViewLook>> = {
-  notes: { label: "rightPanel.notes", icon: NotebookText },
-  tree: { label: "rightPanel.structureTree", icon: ListTree, shortcut: "pageTree" },
-  related: { label: "rightPanel.related", icon: Orbit, shortcut: "pageRelated" },
-  graph: { label: "rightPanel.graph", icon: ChartNetwork, shortcut: "pageGraph" },
+  notes: { label: panelViewLabels.notes, icon: NotebookText },
+  tree: { label: panelViewLabels.tree, icon: ListTree, shortcut: "pageTree" },
+  related: { label: panelViewLabels.related, icon: Orbit, shortcut: "pageRelated" },
+  graph: { label: panelViewLabels.graph, icon: ChartNetwork, shortcut: "pageGraph" },
 }
 
 const panelViews = Object.keys(panelViewLooks) as readonly PanelView[]

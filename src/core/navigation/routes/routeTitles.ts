@@ -19,7 +19,8 @@ export const routeTitle = (href: string, objects: Objects): string => {
   return classId ? classLabel(classId) : translate("appSidebar.allObjects")
 }
 
-const application = "morvi-os"
+/** The title of a page that has no name, or whose note isn't known yet. */
+export const application = "morvi-os"
 
 /** The title of the browser's window. */
 export const documentTitle = (href: string, objects: Objects): string => {

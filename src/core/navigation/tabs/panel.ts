@@ -3,12 +3,17 @@ import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { isPartName, type ObjectPart } from "#model/blocks/block.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
+import type { MessageKey } from "#model/i18n/messages.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
+import { translate } from "#model/i18n/translate.ts"
 import { livingNote } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
+import { announce } from "#shared/lib/announce.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isPhoneShell, isPhoneWeb } from "#shared/lib/platform.ts"
 import { requestPanelVisit } from "../notes/recentVisits.ts"
+import { relatedNotesOn } from "../notes/relatedNotes.ts"
 import { navigateToObject } from "../routes/router.ts"
 import {
   defaultSplitTotal,
@@ -45,6 +50,13 @@ const panelTools = ["tree", "related", "graph"] as const
 
 export type PanelTool = (typeof panelTools)[number]
 export type PanelView = "notes" | PanelTool
+
+export const panelViewLabels: Readonly<Record<PanelView, MessageKey>> = {
+  notes: "rightPanel.notes",
+  tree: "rightPanel.structureTree",
+  related: "rightPanel.related",
+  graph: "rightPanel.graph",
+}
 
 const isPanelTool = (name: unknown): name is PanelTool => panelTools.includes(name as PanelTool)
 
@@ -295,6 +307,14 @@ export const togglePanelEvenSplit = (): void => splitEvenly(evenOrDefaultRatio)
 
 // Watching
 
+/** What the panel shows; empty while it is closed. */
+const shownName = (state: PanelState): string => {
+  if (!state.open) return ""
+  const note = outlineStore.getState().objects.get(activePanelTab(state)?.objectId ?? "")
+  const view = panelView(state.active, state.tabs, relatedNotesOn())
+  return note?.title ?? translate(panelViewLabels[view])
+}
+
 let isWatched = false
 
 export const watchPanel = (): void => {
@@ -307,5 +327,9 @@ export const watchPanel = (): void => {
       state.open && state.active === view && !(previous.open && previous.active === view)
     if (shows("graph")) emitEvent("graph.opened", { scope: "panel" })
     if (shows("tree")) emitEvent("tree.opened", {})
+    const name = shownName(state)
+    if (name && name !== shownName(previous)) {
+      announce(labelled(translate("rightPanel.rightPanel"), name))
+    }
   })
 }

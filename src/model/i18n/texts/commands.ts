@@ -146,9 +146,9 @@ export const commandsTexts = {
     "Move the caret or the selected block",
   ],
   "registry.movesAcrossBlocksAtTextBoundariesMoves": [
-    "光标在文字边缘时移到相邻的块；选中块时移动选择",
-    "游標在文字邊緣時移到相鄰的區塊；選取區塊時移動選取",
-    "Goes to the next block at the edge of the text; moves the selection of blocks",
+    "光标在文字边缘时移到相邻的块；选中块时移动选择；选中表格时按 → 进入单元格",
+    "游標在文字邊緣時移到相鄰的區塊；選取區塊時移動選取；選取表格時按 → 進入儲存格",
+    "Goes to the next block at the edge of the text; moves the selection of blocks; → goes into the cells of a selected table",
   ],
   "registry.selectAllTextOrBlocks": ["全选文字或块", "全選文字或區塊", "Select all text or blocks"],
   "registry.selectsAllTextInTheEditingBlock": [

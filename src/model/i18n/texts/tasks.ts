@@ -98,6 +98,7 @@ export const tasksTexts = {
   "tasks.delete": ["删除", "刪除", "Delete"],
   "tasks.menu": ["任务菜单", "任務選單", "Task menu"],
   "tasks.new": ["新任务", "新增任務", "New task"],
+  "tasks.added": ["已添加任务“{{title}}”", "已新增任務「{{title}}」", "Task added: {{title}}"],
   "tasks.newLinked": ["新建关联任务", "新增關聯任務", "New related task"],
   "tasks.newPlaceholder": ["要做什么？", "要做什麼？", "What needs doing?"],
   "tasks.conflict": [
