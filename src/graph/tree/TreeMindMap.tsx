@@ -62,6 +62,9 @@ const findDrawn = (node: Drawn | undefined, id: string): Drawn | undefined => {
 const smallestScale = 0.85
 const marginLeft = 16
 
+/** The greatest width of a node. In a narrow panel, a long title leaves room for the headings beside it. */
+const nodeWidth = (canvas: Element): number => Math.min(280, Math.round(canvas.clientWidth * 0.4))
+
 /** Shows a small tree as a whole. Of a large tree it shows the root, and as much as fits beside it. */
 const showReadable = async (made: Markmap): Promise<void> => {
   const { data, rect } = made.state
@@ -111,7 +114,7 @@ export const TreeMindMap = ({
       color: () => "var(--muted-foreground)",
       duration: prefersReducedMotion() ? 0 : 250,
       maxInitialScale: 1.2,
-      maxWidth: 280,
+      maxWidth: nodeWidth(element),
       paddingX: 10,
       pan: false,
       spacingHorizontal: 56,
@@ -132,7 +135,13 @@ export const TreeMindMap = ({
     }
     element.addEventListener("click", press)
     element.addEventListener("dblclick", fitOutside)
-    const observer = new ResizeObserver(() => made.state.data && void showReadable(made))
+    const fitIntoPanel = async () => {
+      if (!made.state.data) return
+      made.options.maxWidth = nodeWidth(element)
+      await made.renderData()
+      if (map.current === made) await showReadable(made)
+    }
+    const observer = new ResizeObserver(() => void fitIntoPanel())
     observer.observe(element)
     return () => {
       observer.disconnect()
