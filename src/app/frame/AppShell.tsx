@@ -222,7 +222,8 @@ const MainColumn = () => {
         </div>
       </div>
       {!isGraph && (
-        <BottomBar className={column}>
+        // The same place at each width of the text, as one of the tools changes that.
+        <BottomBar className={columnWidthClass[noteColumnWidth(path, true)]}>
           <PageToolbar side="main" />
         </BottomBar>
       )}

@@ -4,6 +4,7 @@ import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { useLocationPath } from "#core/navigation/routes/router.ts"
 import {
   activePanelTab,
+  closePanelOnPhoneWeb,
   panelStore,
   selectPanelView,
   togglePanel,
@@ -12,6 +13,7 @@ import { useIsZen } from "#core/navigation/tabs/zen.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { useClosingByBack } from "#shared/controls/closeByBack.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -100,6 +102,12 @@ const ClosePanelButton = () => (
   </IconButton>
 )
 
+/** On a phone the panel fills the screen, so people leave it by going back. */
+const ClosingByBack = () => {
+  useClosingByBack(closePanelOnPhoneWeb)
+  return null
+}
+
 const Content = () => {
   const hasTabs = useStateStore(panelStore, ({ tabs }) => tabs.length > 0)
   const activeTab = useStateStore(panelStore, activePanelTab)
@@ -109,9 +117,9 @@ const Content = () => {
   const view = usePanelView()
   const scroller = useRef<HTMLDivElement>(null)
   const tab = view === "notes" ? activeTab : undefined
-  const column = isWide ? undefined : columnWidthClass.standard
   return (
     <>
+      {isPhone && <ClosingByBack />}
       {isPhone && !isZen && (
         <div className="flex h-13 flex-none items-center px-1">
           <PanelViewButtons withLabels />
@@ -149,7 +157,7 @@ const Content = () => {
         </div>
       )}
       {tab && (
-        <BottomBar className={column}>
+        <BottomBar>
           <PageToolbar side="panel" tabId={tab.id} objectId={tab.objectId} />
         </BottomBar>
       )}

@@ -28,9 +28,7 @@ export const TypeSection = () => {
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const current = href.startsWith("/notes?") ? queryValue(href, "type") : ""
   const { shown, hidden } = sidebarTypesShown(ordered, showsMore && !iconMode, current || null)
-  // Before all notes are read, the numbers and the order would be wrong.
-  if (isLoading) return null
-  return (
+  const section = (
     <SidebarSection id="types" label={translate("appSidebar.type")}>
       {shown.map(classId => (
         <SidebarRow
@@ -55,6 +53,9 @@ export const TypeSection = () => {
       )}
     </SidebarSection>
   )
+  // Before all notes are read, the numbers and the order would be wrong. The rows keep their room,
+  // so that those below don't move.
+  return <div className={isLoading ? "invisible" : "contents"}>{section}</div>
 }
 
 // Which classes the sidebar lists, and in which order
