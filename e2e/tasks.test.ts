@@ -256,7 +256,7 @@ test.each(["wide", "phone"])("a morning with forty tasks, %s", async size => {
   await moveToToday.click()
   await expect.poll(() => rowsOf("Today").count()).toBe(21)
 
-  // Nobody presses a box in the moment in which the rows move, so such a press doesn't count.
+  // A press in the moment in which the rows move would go to the row that stood there.
   await page.waitForTimeout(tickPause)
   // What was done today is still to be done tomorrow.
   await rowsOf("Today").filter({ hasText: "Standup" }).getByRole("checkbox").click()

@@ -1,6 +1,6 @@
 /** The trash, where objects can be found, restored, or deleted for good. */
-import { RotateCcw, Search, SearchX, Trash2 } from "lucide-react"
-import { useMemo, useState } from "react"
+import { Check, RotateCcw, Search, SearchX, Trash2 } from "lucide-react"
+import { useMemo, useRef, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { restoreUndoably } from "#data/undo/trash.ts"
@@ -18,6 +18,8 @@ import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { Select } from "#shared/controls/Select.tsx"
+import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
+import { classNames } from "#shared/lib/classNames.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { triState, useRowSelection } from "../lists/rowSelection.ts"
 import { useVirtualWindow } from "../lists/useVirtualWindow.ts"
@@ -70,13 +72,16 @@ export const TrashScreen = () => {
   const [type, setType] = useState(allTypes)
   const [deleting, setDeleting] = useState<readonly string[] | null>(null)
 
-  const trashed = useMemo(
+  const list = useRef<HTMLDivElement>(null)
+  const latest = useMemo(
     () =>
       [...objects.values()]
         .filter(object => !isLive(object))
         .sort((a, b) => (b.deletedAt ?? 0) - (a.deletedAt ?? 0)),
     [objects],
   )
+  // Whoever restores one after the other would otherwise hit the wrong ones.
+  const trashed = useSteadyRows(latest, "trash", list)
   const matchOf = nameMatcher(text)
   const shown = trashed.filter(
     object => (type === allTypes || object.objectClassId === type) && matchOf(object),
@@ -108,8 +113,14 @@ export const TrashScreen = () => {
 
   const itemRow = (object: ObjectRecord) => {
     const { id, title, objectClassId, deletedAt = 0 } = object
+    const current = objects.get(id)
+    const isRestored = current !== undefined && isLive(current)
     return (
-      <div key={id} data-trash-row={id} className="list-row pick-host">
+      <div
+        key={id}
+        data-row={id}
+        className={classNames("list-row pick-host", isRestored && "opacity-60")}
+      >
         <Checkbox
           aria-label={translate("trashPage.select", { title })}
           checked={selected.has(id)}
@@ -133,13 +144,22 @@ export const TrashScreen = () => {
         </span>
         <IconButton
           size="sm"
-          label={translate("trashPage.restore")}
+          label={
+            isRestored
+              ? translate("trashPage.restored", { count: 1 })
+              : translate("trashPage.restore")
+          }
           onClick={() => void restoreUndoably([id])}
         >
-          <RotateCcw aria-hidden className="size-3.5" />
+          {isRestored ? (
+            <Check aria-hidden className="size-3.5" />
+          ) : (
+            <RotateCcw aria-hidden className="size-3.5" />
+          )}
         </IconButton>
         <IconButton
           size="sm"
+          className={isRestored ? "invisible" : ""}
           label={translate("trashPage.deleteForever")}
           onClick={() => setDeleting([id])}
         >
@@ -150,7 +170,7 @@ export const TrashScreen = () => {
   }
 
   return (
-    <div data-trash-page="" className="text-sm">
+    <div ref={list} data-trash-page="" className="text-sm">
       <header className="flex items-center gap-3">
         <h1 className="me-auto page-title">{translate("appSidebar.trash")}</h1>
         {trashed.length > 0 && (
@@ -244,6 +264,7 @@ export const TrashScreen = () => {
               return (
                 <div
                   key={row.key}
+                  data-row={batch[0]!.id}
                   className="flex h-9 items-center gap-2 text-xs text-muted-foreground"
                 >
                   {translate("trashPage.batch", {

@@ -2,6 +2,7 @@
 import { type RefObject, useEffect, useReducer, useRef } from "react"
 import { flushSync } from "react-dom"
 import { isLive } from "#model/objects/objectRecord.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { focusFirst, rememberPlace } from "./focusPlace.ts"
 
@@ -26,6 +27,13 @@ interface Held<Rows> {
   readonly place: string
   /** The id of the object whose row was pressed last. */
   readonly id: string
+  /** Rows of the trash aren't. */
+  readonly wasLive: boolean
+}
+
+const isLiveIn = (objects: ReturnType<typeof outlineStore.getState>["objects"], id: string) => {
+  const object = objects.get(id)
+  return object !== undefined && isLive(object)
 }
 
 /**
@@ -37,10 +45,9 @@ export const useSteadyView = <Rows>(rows: Rows, place: string, list: List): Rows
   const held = useRef<Held<Rows> | null>(null)
   const [, draw] = useReducer((count: number) => count + 1, 0)
   // Whoever deletes a row wants to see it go.
-  const isDeleted = useOutlineStore(({ objects }) => {
-    const object = held.current && objects.get(held.current.id)
-    return held.current !== null && !(object && isLive(object))
-  })
+  const isDeleted = useOutlineStore(
+    ({ objects }) => held.current?.wasLive === true && !isLiveIn(objects, held.current.id),
+  )
   const isHeld = held.current?.place === place && !isDeleted
   const shown = isHeld ? held.current!.rows : rows
   const latest = useRef({ rows: shown, place })
@@ -71,8 +78,12 @@ export const useSteadyView = <Rows>(rows: Rows, place: string, list: List): Rows
     const press = (event: Event) => {
       const row = rowAt(event, list)
       isElsewhere = !row && !hasPopup()
-      if (row) held.current = { id: idOf(row), ...latest.current }
-      else if (isElsewhere && event.type === "keydown") release()
+      if (row) {
+        const id = idOf(row)
+        const wasLive = isLiveIn(outlineStore.getState().objects, id)
+        held.current = { id, wasLive, ...latest.current }
+      }
+      if (isElsewhere && event.type === "keydown") release()
       wait()
     }
     const end = new AbortController()
@@ -111,9 +122,11 @@ const placedRows = (list: Element): PlacedRow[] => {
   })
 }
 
+const boxesOf = (row: Element) => [...row.querySelectorAll<HTMLElement>("[role=checkbox]")]
+
 /**
- * Ignores a press on a checkbox if another row stood there a moment ago, at which it was aimed. Rows may
- * move just before the press, as when another device has added one.
+ * Leads a press on a checkbox to the row that stood there a moment ago, at which it was aimed. Rows may
+ * move just before the press, as when the hand has rested or another device has added one.
  */
 const useAimedTicks = (shown: unknown, list: List): void => {
   const places = useRef({ before: [] as PlacedRow[], now: [] as PlacedRow[], changedAt: 0 })
@@ -132,9 +145,10 @@ const useAimedTicks = (shown: unknown, list: List): void => {
     }
   }, [shown, list])
   useEffect(() => {
-    let isMissed = false
+    /** The id of the row that was meant, if another one was hit. */
+    let missed: string | null = null
     const aim = (event: PointerEvent) => {
-      isMissed = false
+      missed = null
       const row = rowAt(event, list)
       if (!row) return
       const { before, changedAt } = places.current
@@ -147,13 +161,17 @@ const useAimedTicks = (shown: unknown, list: List): void => {
       const aimed = before.find(
         each => x >= each.x && x < each.x + each.width && y >= each.y && y < each.y + each.height,
       )
-      isMissed = aimed !== undefined && aimed.id !== idOf(row)
+      missed = aimed && aimed.id !== idOf(row) ? aimed.id : null
     }
     const press = (event: MouseEvent) => {
-      const isTick = event.target instanceof Element && event.target.closest("[role=checkbox]")
-      if (!isMissed || !event.detail || !isTick) return
+      const box = event.target instanceof Element && event.target.closest("[role=checkbox]")
+      const row = rowAt(event, list)
+      if (missed === null || !event.detail || !box || !row) return
       event.preventDefault()
       event.stopPropagation()
+      const rows = [...list.current!.querySelectorAll<HTMLElement>(rowSelector)]
+      const meant = rows.find(each => idOf(each) === missed)
+      if (meant) boxesOf(meant)[boxesOf(row).indexOf(box as HTMLElement)]?.click()
     }
     const end = new AbortController()
     const options = { capture: true, signal: end.signal }
