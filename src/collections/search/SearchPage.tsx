@@ -199,7 +199,7 @@ export const SearchPage = () => {
   const { show, sort } = view
 
   const found = query ? rankObjectsByTitle(liveObjects(), query, Number.POSITIVE_INFINITY) : []
-  const { groups, failure, isLoading: isSearching, retry } = useSearchGroups(query)
+  const { groups, onDevice, failure, isLoading: isSearching, retry } = useSearchGroups(query)
   // The server may answer before the device has read which notes there are.
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading") || isSearching
   // A note that one writes in keeps its place in the list. The server sends the last edited ones first.
@@ -221,7 +221,7 @@ export const SearchPage = () => {
   const cards = show === "objects" ? [] : notes.slice(0, view.count)
   const hits = useSearchHits(
     query,
-    cards.map(({ object }) => object.id),
+    cards.flatMap(({ object }) => (onDevice.has(object.id) ? [] : object.id)),
   )
   useHitHighlight(
     list,
@@ -311,7 +311,7 @@ export const SearchPage = () => {
               <div className="grid grid-cols-1 gap-3">
                 {cards.map(({ object, n }) => {
                   const result = hits.get(object.id)
-                  const loaded = result?.hits ?? []
+                  const loaded = onDevice.get(object.id) ?? result?.hits ?? []
                   const isExpanded = view.expanded.has(object.id)
                   return (
                     <article
@@ -335,7 +335,7 @@ export const SearchPage = () => {
                           {translate("searchPage.hits", { v0: n })}
                         </span>
                       </header>
-                      {!result && <p className="text-muted-foreground">…</p>}
+                      {!result && !loaded.length && <p className="text-muted-foreground">…</p>}
                       {result?.failure && (
                         <Failure text={translate(result.failure)} onRetry={result.retry} />
                       )}

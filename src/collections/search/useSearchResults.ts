@@ -1,6 +1,6 @@
 /** Asks the server for full-text results, and drops answers to questions that are outdated. */
 import { useEffect, useRef, useState } from "react"
-import { type SearchFailure, searchFailureCode } from "#data/api/debouncedSearch.ts"
+import { type SearchFailure, searchFailureCode, waitForAnswer } from "#data/api/debouncedSearch.ts"
 import type { HitCount, ServerHit } from "#data/api/readEndpoints.ts"
 import { flushSaves } from "#data/saving/saveScheduler.ts"
 import { dataStore } from "#data/store/dataStore.ts"
@@ -17,11 +17,19 @@ const whenOnline = (run: () => void): (() => void) => {
   return () => window.removeEventListener("online", run)
 }
 
+type Hits = readonly HitRow<ServerHit>[]
+
 interface Groups {
   readonly query: string
   readonly list: readonly HitCount[]
   readonly failure: SearchFailure | null
+  /** The hits on this device, by their notes, while the server doesn't answer. */
+  readonly onDevice: ReadonlyMap<string, Hits>
 }
+
+const noHits: Groups["onDevice"] = new Map()
+
+const deviceLimit = 500
 
 export const useSearchGroups = (query: string) => {
   const [result, setResult] = useState<Groups | null>(null)
@@ -32,24 +40,33 @@ export const useSearchGroups = (query: string) => {
   }
   useEffect(() => {
     if (!query) return
-    let isWanted = true
+    const ending = new AbortController()
     const search = async () => {
       await flushSaves()
-      const { groups } = await dataStore.searchGroups({ query })
-      return { query, list: groups, failure: null }
+      return dataStore.searchGroups({ query })
     }
-    search()
-      .catch(error => ({ query, list: [], failure: failureOf(error) }))
-      .then(next => isWanted && setResult(next))
-    return () => {
-      isWanted = false
+    const searchHere = async (failure: SearchFailure) => {
+      setResult({ query, list: [], failure, onDevice: noHits })
+      const { rows } = await dataStore.searchDevice({ query, limit: deviceLimit })
+      const onDevice = groupHitRowsByObject(rows, [])
+      const list = [...onDevice].map(([object_id, hits]) => ({ object_id, n: hits.length }))
+      // The server may have answered meanwhile.
+      setResult(now => (now?.query === query && now.failure ? { ...now, list, onDevice } : now))
     }
+    void waitForAnswer(
+      search(),
+      ending.signal,
+      ({ groups }) => setResult({ query, list: groups, failure: null, onDevice: noHits }),
+      error => void searchHere(failureOf(error)).catch(() => {}),
+    )
+    return () => ending.abort()
   }, [query, attempt])
   const current = result?.query === query ? result : null
   const hasFailed = Boolean(current?.failure)
   useEffect(() => (hasFailed ? whenOnline(retry) : undefined), [hasFailed])
   return {
     groups: current?.list ?? [],
+    onDevice: current?.onDevice ?? noHits,
     failure: current?.failure ?? null,
     isLoading: query !== "" && !current,
     retry,
@@ -57,7 +74,7 @@ export const useSearchGroups = (query: string) => {
 }
 
 export interface NoteHits {
-  readonly hits: readonly HitRow<ServerHit>[]
+  readonly hits: Hits
   readonly failure: SearchFailure | null
   readonly retry: () => void
 }

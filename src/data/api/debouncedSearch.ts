@@ -22,10 +22,29 @@ interface DebouncedSearch {
 /** A server that takes longer may not answer for a minute, on a bad connection. */
 const patienceMs = 4000
 
-/**
- * After a pause in the typing it searches for the last query, one request at a time. If there is no answer
- * after some seconds, `onError` is told so. An answer can still follow.
- */
+/** If there is no answer after some seconds, `onError` is told so. An answer can still follow. */
+export const waitForAnswer = async <Result>(
+  request: Promise<Result>,
+  signal: AbortSignal,
+  onResult: (result: Result) => void,
+  onError: (error: unknown) => void,
+): Promise<void> => {
+  const waiting = setTimeout(() => {
+    if (!signal.aborted) onError(new AppError("errors.searchUnanswered"))
+  }, patienceMs)
+  let result: Result
+  try {
+    result = await request
+  } catch (error) {
+    if (!signal.aborted && !isAbortError(error)) onError(error)
+    return
+  } finally {
+    clearTimeout(waiting)
+  }
+  if (!signal.aborted) onResult(result)
+}
+
+/** After a pause in the typing it searches for the last query, one request at a time. */
 export const createDebouncedSearch = <Result>(
   run: (query: string, signal: AbortSignal) => Promise<Result>,
   onResult: (result: Result, query: string) => void,
@@ -43,21 +62,14 @@ export const createDebouncedSearch = <Result>(
     current = null
   }
 
-  const start = async (query: string) => {
+  const start = (query: string) => {
     const { signal } = (request = new AbortController())
-    const waiting = setTimeout(() => {
-      if (!signal.aborted) onError(new AppError("errors.searchUnanswered"), query)
-    }, patienceMs)
-    let result: Result
-    try {
-      result = await run(query, signal)
-    } catch (error) {
-      if (!signal.aborted && !isAbortError(error)) onError(error, query)
-      return
-    } finally {
-      clearTimeout(waiting)
-    }
-    if (!signal.aborted) onResult(result, query)
+    return waitForAnswer(
+      run(query, signal),
+      signal,
+      result => onResult(result, query),
+      error => onError(error, query),
+    )
   }
 
   return {

@@ -52,7 +52,7 @@ export const searchDevice = async ({
       note => objects.get(note)?.title,
     )
     if (!isFound(text)) return []
-    const hit = { id, object_id, part: normalizePart(part), text, content }
+    const hit = { id, object_id, part: normalizePart(part), text, content, kind, props }
     return [{ hit, time, rank: rankOf(searchableText(text)) }]
   })
   found.sort((a, b) => a.rank - b.rank || b.time - a.time)
