@@ -31,19 +31,19 @@ const styles: Readonly<Record<TextStyle, StyleInfo>> = {
     labelKey: "blockMenu.heading2",
     shortcut: "Mod+Digit2",
     singleKey: "styleH2",
-    words: "h2, h1, heading, title, bt, ejbt",
+    words: "h2, h1, heading, title, bt, ejbt, 二级标题, 二級標題",
   },
   h3: {
     labelKey: "blockMenu.heading3",
     shortcut: "Mod+Digit3",
     singleKey: "styleH3",
-    words: "h3, heading, title, bt, sjbt",
+    words: "h3, heading, title, bt, sjbt, 三级标题, 三級標題",
   },
   h4: {
     labelKey: "blockMenu.heading4",
     shortcut: "Mod+Digit4",
     singleKey: "styleH4",
-    words: "h4, heading, title, bt, sijbt",
+    words: "h4, heading, title, bt, sijbt, 四级标题, 四級標題",
   },
   bullet: {
     labelKey: "blockMenu.bulletList",
