@@ -39,6 +39,12 @@ const pressedButton = (): HTMLElement | null => {
   return isPress ? (event.target as Element).closest<HTMLElement>("button, [role=button]") : null
 }
 
+/** Whether a key opens a popup just now. A button answers to a key with a click that has no count. */
+const isByKey = (): boolean => {
+  const { event } = window
+  return event instanceof KeyboardEvent || (event?.type === "click" && !(event as UIEvent).detail)
+}
+
 interface FocusMemoryProps {
   readonly into: RefObject<BeforePopup | null>
   readonly button?: RefObject<HTMLElement | null>
@@ -54,7 +60,7 @@ const FocusMemory = ({ into, button, onGone }: FocusMemoryProps) => {
     const around = (["menu", "dialog"] as const).find(name => isInside(element, [name]))
     into.current = openPopup(element ? (around ?? "page") : "nothing", {
       element,
-      focusVisible: element?.matches(":focus-visible") ?? true,
+      focusVisible: !element || element.matches(":focus-visible") || isByKey(),
       findNext: element ? rememberPlace(element) : () => [],
       caret: keepCaret(),
       address: location.hash,
