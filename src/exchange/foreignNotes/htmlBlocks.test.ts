@@ -65,6 +65,15 @@ test.each([
   },
 )
 
+test("calculations keep their signs", () => {
+  const lines = ["60*40*30 and 3 *4* 5", "milk*2, eggs*6", "**3*2** is *six*"]
+  expect(lines.flatMap(line => readMarkdown(line))).toEqual([
+    "text 60*40*30 and 3 4 5",
+    "text milk*2, eggs*6",
+    "text 3*2 is six",
+  ])
+})
+
 test("in a document, a date stays an item of its list", () => {
   expect(readMarkdown("- 12. Mai 1766: Brief\n- b", true)).toEqual([
     "bullet 12. Mai 1766: Brief",

@@ -6,6 +6,7 @@ import MarkdownIt, { type ParserBlock, type ParserInline, type StateInline } fro
 import cjkFriendly from "markdown-it-cjk-friendly"
 import footnotes from "markdown-it-footnote"
 import highlights from "markdown-it-mark"
+import { emphasisBegins, isBetweenDigits } from "../markdown/emphasis.ts"
 import { bracketFormulaAt, formulaAt, readFormula } from "../markdown/formulas.ts"
 import { parseTypedTag, parseWikiLinkSyntax } from "../markdown/textScanners.ts"
 import { isHtmlElement } from "./htmlElements.ts"
@@ -187,11 +188,29 @@ const withKnownTags = (html: string): string =>
 const superscript = (number: string): string =>
   number.replace(/\d/g, digit => "⁰¹²³⁴⁵⁶⁷⁸⁹"[Number(digit)]!)
 
+/** Asterisks in "60*40*30" and "milk*2, eggs*6" stay, as in typed and pasted texts. */
+const keepCalculations = (parser: MarkdownIt): void => {
+  const State = parser.inline.State
+  parser.inline.State = class extends State {
+    override scanDelims(start: number, canSplitWord: boolean) {
+      const found = super.scanDelims(start, canSplitWord)
+      const end = start + found.length
+      const isSign =
+        found.length === 1 && isBetweenDigits(this.src.charAt(start - 1), this.src.charAt(end))
+      return {
+        ...found,
+        can_open: found.can_open && emphasisBegins(this.src.slice(start, end), this.src, start),
+        can_close: found.can_close && !isSign,
+      }
+    }
+  }
+}
+
 const createParser = (markup: NoteMarkup): MarkdownIt => {
   const parser = new MarkdownIt({ html: true })
   // Otherwise, what is nested deeper would be left out.
   Object.assign(parser.options, { maxNesting: Number.POSITIVE_INFINITY })
-  parser.use(cjkFriendly).use(footnotes).use(highlights)
+  parser.use(cjkFriendly).use(footnotes).use(highlights).use(keepCalculations)
   // Footnotes stay where they are written.
   parser.core.ruler.disable("footnote_tail")
   parser.inline.ruler.disable("footnote_inline")

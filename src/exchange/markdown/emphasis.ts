@@ -17,7 +17,8 @@ const emphasisOf: Readonly<Record<string, Emphasis>> = {
 /**
  * Whether the sign stands between digits, as in "60*40*30", "5**2" and "20~~25". There it isn't emphasis.
  */
-const isBetweenDigits = (before: string, after: string): boolean => /^\d\d$/.test(before + after)
+export const isBetweenDigits = (before: string, after: string): boolean =>
+  /^\d\d$/.test(before + after)
 
 /** Emphasis that is read between digits nevertheless: "99~~199~~", "138**1234**5678". */
 const markedWord = /(\*\*|~~)[\p{L}\d.]+\1/uy
