@@ -41,6 +41,27 @@ test("whoever writes and opens a note beside goes on in the line", async () => {
   expect((await linesOf(page))[0]).toBe("A line soThe mayor")
 })
 
+test("whoever looks a link of the text up, beside or in its place, goes on in the line", async () => {
+  const lines = [["See ", { to: "Source" }, " first"], "A line"]
+  const { page } = await showNotes([{ title: "Council", lines }, { title: "Source" }])
+  const rows = page.locator(`${outline} [data-block-text]`)
+  const link = rows.first().locator("[data-wiki-link]")
+  for (const row of [0, 1]) {
+    await rows.nth(row).click({ position: { x: 300, y: 10 } })
+    await page.keyboard.press("End")
+    await link.click({ modifiers: ["Shift"] })
+    await page.locator("[data-right-panel]").getByText("Source").first().waitFor()
+    await page.keyboard.type(" goes on", { delay: 60 })
+  }
+  expect(await linesOf(page)).toEqual(["See Source first goes on", "A line goes on"])
+  await link.click()
+  await page.locator("main h1", { hasText: "Source" }).waitFor()
+  await page.goBack()
+  await expect.poll(() => caretInSight(page)).toEqual({ text: "A line goes on" })
+  await page.keyboard.type(" again", { delay: 60 })
+  expect(await linesOf(page)).toEqual(["See Source first goes on", "A line goes on again"])
+})
+
 test("whoever looks something up in another tab goes on in the line", async () => {
   const { page, ids } = await showNotes([
     { title: "Draft", lines: ["It begins", "and ends"] },

@@ -28,7 +28,8 @@ const deeds = {
   otherTab: { waiting: "ends", own: "comesBack" },
   /** Midnight, while today's page is open. */
   newDay: { waiting: "moves", own: "moves" },
-  otherPage: { waiting: "ends", own: "ends" },
+  /** In the same tab, until the user goes back in the browser's history. */
+  otherPage: { waiting: "ends", own: "comesBack" },
   escape: { waiting: "ends", own: "ends" },
 } satisfies Record<string, Record<"waiting" | "own", Becomes>>
 

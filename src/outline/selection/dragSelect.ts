@@ -148,7 +148,8 @@ const selectToPointer = (current: Press): boolean => {
  */
 const selectText = (current: Press): void => {
   const { anchor, start, x, y } = current
-  if (start && Math.hypot(x - start.x, y - start.y) > clickTolerance) {
+  if (start) {
+    if (Math.hypot(x - start.x, y - start.y) <= clickTolerance) return
     current.start = null
     flushSync(() => setEditing({ ...anchor, caret: start }))
   }
@@ -189,23 +190,25 @@ const pressText = (event: MouseEvent, target: Element, text: Element): void => {
   const place = block && cell ? { ...block, cell } : block
   const around = text.closest(outline)
   if (!place || !around) return
-  const state = outlineStore.getState()
-  const extended = event.shiftKey ? extendSelection(state, place.pane, place.id) : null
-  const selectsText = !target.closest(editor)
   const isOnLink =
-    selectsText && !currentPref(readingModePref) && textLinkAt(target)?.element.matches("a")
+    !currentPref(readingModePref) && textLinkAt(target) !== null && !isOnSelectedText(event)
+  const isExtending = event.shiftKey && !isOnLink
+  const extended = isExtending
+    ? extendSelection(outlineStore.getState(), place.pane, place.id)
+    : null
   if (isOnLink) {
-    // Otherwise the browser would drag the link itself.
+    // Otherwise the browser would drag the link itself, and the caret would leave the words that are being
+    // written.
     event.preventDefault()
-    leaveField()
+    if (!activeEditor?.view.hasFocus()) leaveField()
   }
   startPress(event, {
     on: "text",
     anchor: extended ? { id: extended.anchor, pane: place.pane } : place,
     outline: around,
-    selectsText,
+    selectsText: isOnLink || !target.closest(editor),
     // With Shift the press itself has selected blocks, and the drag continues from there.
-    hadText: event.shiftKey ? false : null,
+    hadText: isExtending ? false : null,
     start: isOnLink ? { x: event.clientX, y: event.clientY } : null,
     hasBlocks: extended !== null,
   })

@@ -1,4 +1,7 @@
-/** Gives the caret back to whoever returns to a tab in which they were writing. */
+/**
+ * Gives the caret back to whoever returns to a note in which they were writing: by its tab, or by going back
+ * from a page that they have looked up.
+ */
 import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { mainTabsStore } from "#core/navigation/tabs/mainTabs.ts"
@@ -26,6 +29,10 @@ onNotesLeave(() => left.clear())
 const tabAt = (path: string): string | undefined =>
   mainTabsStore.getState().tabs.find(({ href }) => href === path)?.id
 
+/** Going back or forward leads to the page as it was left, and the tab follows only later. */
+const returnedTab = (path: string): string | undefined =>
+  tabAt(path) ?? (window.event?.type === "popstate" ? mainTabsStore.getState().active : undefined)
+
 /** `state` is that in which the note still had the caret. */
 const rememberCaret = (state: OutlineState): void => {
   const path = getRouter().state.shown?.pathname ?? ""
@@ -44,7 +51,7 @@ const followPath = ({ location }: RouterState, before: RouterState): void => {
   const caret = left.get(pathname)
   left.delete(pathname)
   // A tab that has shown something else meanwhile begins anew.
-  if (!caret || caret.tab !== tabAt(pathname) || !maySetCaret()) return
+  if (!caret || caret.tab !== returnedTab(pathname) || !maySetCaret()) return
   expectLine(existingNote(caret.objectId), caret.place.editing)
 }
 
