@@ -107,6 +107,23 @@ test("whoever reads today and ticks a task gives commands then", async () => {
   await page.keyboard.press("Escape")
 })
 
+test("from the caret below today's text, the keys for it lead into the last line", async () => {
+  const { page } = await showNotes([{ title: "Garden" }])
+  const openJournal = async () => {
+    await goTo(page, "/notes")
+    await page.locator('[data-slot="sidebar"]').getByText("Journal", { exact: true }).click()
+    await expect.poll(() => caretInSight(page)).toEqual({ text: "" })
+  }
+  await openJournal()
+  await page.keyboard.type("Rain")
+  await expect.poll(async () => (await linesOf(page)).at(-1)).toBe("Rain")
+  for (const key of ["ArrowUp", "Backspace"]) {
+    await openJournal()
+    await page.keyboard.press(key)
+    await expect.poll(() => caretInSight(page), { message: key }).toEqual({ text: "Rain" })
+  }
+})
+
 test("an empty day shows its caret, and takes what is written behind Enter", async () => {
   const { page } = await showNotes([{ title: "Garden" }])
   await goTo(page, "/journal/2026-03-04")

@@ -8,11 +8,15 @@ interface ComingLineProps {
   readonly page: string
 }
 
-/** The caret of the line that is about to come, with the letters that wait for it. Takes up no space. */
-export const ComingLine = ({ pane, page }: ComingLineProps) => {
-  const text = useStateStore(comingLineStore, ({ line }) =>
+/** What waits for the line that is about to come in the page; null if no caret stands there. */
+export const useComingText = (pane: string, page: string): string | null =>
+  useStateStore(comingLineStore, ({ line }) =>
     line?.pane === pane && line.page === page ? line.text : null,
   )
+
+/** The caret of the line that is about to come, with the letters that wait for it. Takes up no space. */
+export const ComingLine = ({ pane, page }: ComingLineProps) => {
+  const text = useComingText(pane, page)
   return text === null ? null : (
     <div aria-hidden className="coming-line" data-coming-line="">
       <span>{text}</span>

@@ -22,6 +22,7 @@ import { offlineStore } from "#data/bodies/offlineBodies.ts"
 import { areTitlesKnown } from "#data/objects/findObjects.ts"
 import { keepWhileHidden, recordTexts } from "#data/saving/unfinishedTexts.ts"
 import { firstEmptyBlock, lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
+import { visibleBlockIds } from "#model/blocks/treeReading.ts"
 import { isContentEmpty } from "#model/content/contentText.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -45,6 +46,7 @@ import { isInText } from "#shared/lib/keyOwner.ts"
 import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { pause } from "#shared/lib/pause.ts"
+import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { hasTrigger } from "../menus/triggers.ts"
 import { comingLineStore } from "./comingLineStore.ts"
@@ -265,10 +267,29 @@ const leaveByTab = (): void => {
   if (page) focusPageTop(page)
 }
 
+/** These lead from the line that is about to come into the one above it, as from any other line. */
+const keysToLineAbove: ReadonlySet<string> = new Set(["ArrowUp", "ArrowLeft", "Backspace"])
+
+/** False if the caret is out of sight. Whoever reads further up would lose the place. */
+const enterLineAbove = (): boolean => {
+  const shown = resolvePane(outlineStore.getState(), coming?.to?.pane ?? "main")
+  const line = document.querySelector("[data-coming-line]")?.getBoundingClientRect()
+  const isInSight = line !== undefined && line.top > 0 && line.top < innerHeight
+  if (!shown || shown.objectId !== coming?.page || !isInSight) return false
+  const id = visibleBlockIds(shown.tree, shown.scope).at(-1)
+  if (!id) return false
+  leaveComingCaret()
+  setEditing({ id, caret: "end", pane: shown.pane })
+  return true
+}
+
 /** Keys of a caret that only waits. Returns whether the key was one. */
 const pressUnused = (event: KeyboardEvent): boolean => {
   const { key, shiftKey } = event
-  if (key === "Tab") leaveByTab()
+  const { name, ctrl, alt, meta } = pressedKey(event)
+  const leadsUp = keysToLineAbove.has(name) && !ctrl && !alt && !meta
+  if (leadsUp && enterLineAbove()) event.preventDefault()
+  else if (key === "Tab") leaveByTab()
   else if (key === "Enter" && !shiftKey) {
     event.preventDefault()
     beginLine()

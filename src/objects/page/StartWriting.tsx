@@ -2,7 +2,7 @@ import { PenLine } from "lucide-react"
 import { useLayoutEffect, useRef } from "react"
 import { idAtPageEnd } from "#data/objects/byTitle.ts"
 import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
-import { ComingLine } from "#editor/nextWord/ComingLine.tsx"
+import { ComingLine, useComingText } from "#editor/nextWord/ComingLine.tsx"
 import { type AwaitedNote, writeAtOnce, writeTypedText } from "#editor/nextWord/typedText.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -115,9 +115,12 @@ export const StartWriting = ({
   start,
 }: StartWritingProps) => {
   const draft = useStateStore(draftsStore, ({ drafts }) => drafts.get(place))
+  const comingText = useComingText("main", place)
   return (
     <>
-      <ComingLine pane="main" page={place} />
+      <div className="relative top-2 [&_span]:bg-transparent!">
+        <ComingLine pane="main" page={place} />
+      </div>
       <button
         type="button"
         data-start-writing={isDayString(place) ? "day" : "path"}
@@ -126,8 +129,11 @@ export const StartWriting = ({
         disabled={isCreating}
         onClick={event => start(event.currentTarget)}
       >
-        <PenLine aria-hidden />
-        {translate(isCreating ? "journal.creating" : "journal.startWriting")}
+        {/* With a caret it looks like an empty line. */}
+        {comingText === null && <PenLine aria-hidden />}
+        <span className={comingText ? "opacity-0" : undefined}>
+          {translate(isCreating ? "journal.creating" : "journal.startWriting")}
+        </span>
       </button>
       {draft !== undefined && !isCreating && (
         <>
