@@ -200,6 +200,7 @@ test("a long note that was opened to be read scrolls by keys", async () => {
   const top = () => page.evaluate(() => document.querySelector("[data-scroll]")!.scrollTop)
   let last = await top()
   for (const [key, isDown] of [
+    ["ArrowDown", true],
     ["PageDown", true],
     ["Space", true],
     ["PageUp", false],

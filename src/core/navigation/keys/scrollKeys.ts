@@ -7,8 +7,11 @@ import { prefersReducedMotion } from "#shared/lib/platform.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { focusedSide } from "../tabs/focusSide.ts"
 
+/** As far as browsers scroll by an arrow key. */
+const step = 40
+
 /** How far each key scrolls, in pages. */
-const distances: Readonly<Record<string, number>> = {
+const pages: Readonly<Record<string, number>> = {
   PageDown: 0.875,
   PageUp: -0.875,
   Space: 0.875,
@@ -17,16 +20,24 @@ const distances: Readonly<Record<string, number>> = {
   End: Number.POSITIVE_INFINITY,
 }
 
+const distanceOf = (key: string, page: number): number | undefined => {
+  if (key === "ArrowDown") return step
+  if (key === "ArrowUp") return -step
+  const distance = pages[key]
+  return distance && distance * page
+}
+
 /** Returns whether the key has scrolled the page. */
 export const scrollByKey = (event: KeyboardEvent): boolean => {
   const { name, ctrl, alt, meta } = pressedKey(event)
-  const distance = ctrl || alt || meta ? undefined : distances[name]
   const scroller = document.querySelector(
     attributeSelector(focusedSide() === "panel" ? "panelScroll" : "scroll"),
   )
-  if (distance === undefined || !scroller) return false
+  if (ctrl || alt || meta || !scroller) return false
   const { clientHeight, scrollHeight, scrollTop } = scroller
-  const top = Math.max(0, Math.min(scrollTop + distance * clientHeight, scrollHeight))
+  const distance = distanceOf(name, clientHeight)
+  if (distance === undefined) return false
+  const top = Math.max(0, Math.min(scrollTop + distance, scrollHeight))
   const isSmooth = Number.isFinite(distance) && !prefersReducedMotion()
   scroller.scrollTo({ top, behavior: isSmooth ? "smooth" : "auto" })
   event.preventDefault()
