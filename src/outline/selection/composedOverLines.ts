@@ -63,8 +63,19 @@ export const composeOverLines = (row: Row): (() => void) => {
     forget()
     if (text) writeOverSelected(text)
   })
+  // With a context, Chromium cuts only the context's own text, and not the lines.
+  let isOver = false
+  const allowCut = () => {
+    row.editContext = null
+    setTimeout(() => {
+      if (!isOver) row.editContext = context
+    })
+  }
+  row.addEventListener("beforecut", allowCut)
   row.editContext = context
   return () => {
+    isOver = true
+    row.removeEventListener("beforecut", allowCut)
     forget()
     row.editContext = null
   }
