@@ -51,8 +51,10 @@ const pieces = [
     "<!--",
   ],
 ]
-const texts = [
+const texts: readonly (readonly [start: string, piece: string, end?: string])[] = [
   ...pieces.map(piece => ["", piece] as const),
+  ["a", " ", "b"],
+  ["# a", " ", "b"],
   ...[" ", "[", "*"].flatMap(piece => [["# a", piece] as const, ["---\na: ", piece] as const]),
 ]
 
@@ -67,9 +69,9 @@ const timeOf = (work: () => unknown): number => {
 test.each(Object.entries(readers))(
   "%s takes time in proportion to its length",
   (_, read) => {
-    const slow = texts.filter(([start, piece]) => {
+    const slow = texts.filter(([start, piece, end = ""]) => {
       const time = (length: number) =>
-        timeOf(() => read(start + piece.repeat(length / piece.length)))
+        timeOf(() => read(start + piece.repeat(length / piece.length) + end))
       const isSlow = () => {
         const long = time(50_000)
         return long > 100 && long > 35 * time(5000)

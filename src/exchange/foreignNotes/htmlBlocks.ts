@@ -243,7 +243,7 @@ class HtmlReader {
   }
 
   #addText(line: Line, text: string, marks: readonly InlineMark[]): void {
-    const plain = text.replace(/[ \t]*\n\s*/g, " ")
+    const plain = text.replace(/(?<![ \t])[ \t]*\n\s*/g, " ")
     for (const node of linkifyText(plain, marks)) line.content.push(node)
   }
 
