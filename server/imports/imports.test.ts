@@ -769,6 +769,22 @@ test("notes that had their folders in their titles are found again, and keep nam
   expect(JSON.parse(find("Trieste").properties).tags).toEqual([folder, find("Obsidian").id])
 })
 
+test("a note keeps its name, and links to it their text, when another folder gets a file of that name", async () => {
+  const ann = await createAccount(server, "namesakes")
+  const vault = { "Orte/Trieste.md": "Hafen", "Log.md": "[[Trieste]]" }
+  await importAll(ann, "obsidian", await folderOf("obsidian", vault))
+  const ship = { "Schiffe/Trieste.md": "Segel" }
+  await importAll(ann, "obsidian", await folderOf("obsidian", { ...vault, ...ship }))
+  const notes = notesOf(ann).filter(({ class_id }) => class_id !== classIds.tag)
+  expect(notes.map(({ title }) => title)).toEqual(["Log", "Schiffe/Trieste", "Trieste"])
+  const contents = server
+    .store!.db.prepare("SELECT content FROM blocks WHERE object_id = ?")
+    .pluck()
+  expect(JSON.parse(String(contents.get(notes[0]!.id)))).toEqual([
+    { type: "wikiLink", attrs: { id: notes[2]!.id } },
+  ])
+})
+
 test("minutes of two meetings on a day are no journal, and two files of a day keep all their lines", async () => {
   const ann = await createAccount(server, "minutes")
   const vault = await folderOf("obsidian", {

@@ -234,7 +234,10 @@ const findNotes = async (
   for (const { note, usual, oldId, id } of known) {
     const found = id ?? (await findByTitle(note)) ?? usual
     taken.add(found)
-    named.push({ ...note, id: found, fileId: note.day === null ? found : usual, oldId })
+    // A note that was alone with its name keeps it when the folder gets another one of that name.
+    const name = nameOf(note.title)
+    const title = store.readRow("objects", found)?.title === name ? name : note.title
+    named.push({ ...note, title, id: found, fileId: note.day === null ? found : usual, oldId })
   }
   return named
 }
