@@ -44,7 +44,7 @@ const readObjects = (db: Database.Database, spaceId: string): Library["objects"]
   new Map(
     db
       .prepare<[string], LibraryNote>(
-        `SELECT id, title, class_id, deleted_at, updated_at,
+        `SELECT id, title, class_id, deleted_at, created_at, updated_at,
            CASE WHEN json_valid(properties) THEN properties ->> 'layout' END AS layout
          FROM objects WHERE space_id = ? AND purged_at IS NULL ORDER BY created_at, id`,
       )

@@ -156,7 +156,8 @@ const notes: readonly Station[] = [
   {
     path: "Head.md",
     title: "Head",
-    written: "---\ntags: [boat]\naliases: [Top]\nowner: Ada\n---\n# Head\n\n## Part\n\nText",
+    written:
+      "---\ntags: [boat]\naliases: [Top]\ncreated: 2019-05-04\nowner: Ada\n---\n# Head\n\n## Part\n\nText",
     here: ["code owner: Ada", "h2 Part", "text Text"],
     elsewhere: ["<fence yaml>owner: Ada", "## Part", "Text"],
   },
@@ -278,6 +279,7 @@ test("notes are the same here, in other programs, and here again", async () => {
   for (const { title, here } of notes) expect(first.get(title), title).toEqual(here)
 
   const exported = await exportOf(ann)
+  expect(exported.get("notes/Head.md")).toContain("\nCreated: 2019-05-04T12:00:00.000Z\n")
   for (const { path, title, elsewhere, exported: own = path } of notes) {
     const file = `notes/${own.replace(/\.\w+$/, "")}.md`
     const text = exported.get(file)!.replace(/^(?:---\n[\s\S]*?\n---\n)?\s*# .*\n/, "")

@@ -126,7 +126,7 @@ const readUnsent = async (): Promise<string[]> => {
 
 const readNotes = async () => {
   const notes = await syncDatabase.getAll<LibraryNote & { properties: string }>(
-    `SELECT id, title, class_id, deleted_at, updated_at, properties,
+    `SELECT id, title, class_id, deleted_at, created_at, updated_at, properties,
       iif(json_valid(properties), properties ->> 'layout', NULL) AS layout FROM objects ${noteOrder}`,
   )
   return new Map(notes.map(note => [note.id, note]))

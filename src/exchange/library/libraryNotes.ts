@@ -31,6 +31,7 @@ export interface LibraryNote {
   readonly class_id: string
   readonly layout: string | null
   readonly deleted_at: string | null
+  readonly created_at: string | null
   readonly updated_at: string | null
 }
 
@@ -40,6 +41,14 @@ const firstFileTime = Date.UTC(1980, 0, 2)
 /** The time of the note's file, by which other programs sort notes and another import dates them. */
 export const noteFileTime = ({ updated_at }: LibraryNote): Date =>
   new Date(Math.max(firstFileTime, isoToMs(updated_at) ?? Date.now()))
+
+/** When the note was written, if its file's time doesn't say the same day. */
+const createdBefore = ({ class_id, created_at, updated_at }: LibraryNote): string | null => {
+  const [created, updated] = [isoToMs(created_at), isoToMs(updated_at)]
+  if (!created || !updated || class_id === classIds.dailyNote) return null
+  const time = new Date(created).toISOString()
+  return time.slice(0, 10) < new Date(updated).toISOString().slice(0, 10) ? time : null
+}
 
 interface LibraryTexts {
   /** By id, the oldest first. */
@@ -132,10 +141,11 @@ export const createNoteWriter = (library: LibraryTexts): NoteWriter => {
     const shown = label || title
     return wikiLinkMarkup({ id: "", title: name, ...(shown !== name && { label: shown }) }, titleOf)
   }
-  const headOf = ({ id, class_id: classId }: LibraryNote): string => {
+  const headOf = (note: LibraryNote): string => {
+    const { id, class_id: classId } = note
     const known = (other: string) => objects.get(other)?.title
     const link = (other: string) => linkTo({ id: other })
-    return noteHead(classId, types.get(classId), valuesOf(id), known, link)
+    return noteHead(classId, types.get(classId), valuesOf(id), known, link, createdBefore(note))
   }
   /** Writes a block reference as the block's text with a link to its note: other programs know no ids. */
   const writeReference = (id: string): string => {

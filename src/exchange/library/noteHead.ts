@@ -26,6 +26,7 @@ const valueOfProperty = (
   property: PropertyDefinition,
   titleOf: TitleOf,
   linkTo: (id: string) => string,
+  createdAt: string | null,
 ): Value => {
   const value = properties[property.id]
   const linked = () => linkedIdsOf(properties, property).filter(id => titleOf(id) !== undefined)
@@ -49,6 +50,8 @@ const valueOfProperty = (
       if (typeof value !== "string") return null
       return parseDateValue(value) ? value : quoted(value)
     case "createdAt":
+      return createdAt
+    // The file's time says it.
     case "lastUpdated":
       return null
     case "text":
@@ -83,12 +86,13 @@ export const noteHead = (
   properties: ObjectProperties,
   titleOf: TitleOf,
   linkTo = (id: string) => wikiLinkMarkup({ id }, titleOf),
+  createdAt: string | null = null,
 ): string => {
   const name = type?.custom ? type.name : type && classLabel(classId, language)
   // The title of a daily note, its date, already says what it is.
   const lines = name && classId !== classIds.dailyNote ? [`type: ${quoted(name)}`] : []
   for (const [property, field] of type ? fieldNames(type) : []) {
-    const value = valueOfProperty(properties, property, titleOf, linkTo)
+    const value = valueOfProperty(properties, property, titleOf, linkTo, createdAt)
     if (!value?.length) continue
     if (typeof value === "string") lines.push(`${quoted(field)}: ${value}`)
     else lines.push(`${quoted(field)}:`, ...value.map(item => `  - ${item}`))
