@@ -14,12 +14,15 @@ const separatesThousands = (text: string, sign: string): boolean =>
 /** Blanks that stand between other digits than thousands, or behind a comma: two numbers and not one. */
 const severalNumbers = /\d\s+(?!\d{3}(?!\d))\d|\d{4}\s+\d|[.,]\s+(?!\d{3}(?!\d))\d|\d{4}[.,]\s/
 
+/** An apostrophe between thousands, as in Switzerland. */
+const apostrophes = /(?<=\d)['’](?=\d{3}(?!\d))/g
+
 /**
- * Reads a written number, which may have wide digits of Chinese keyboards and blanks. A comma or point that
+ * Reads a written number, which may have wide digits of Chinese keyboards, blanks and a printed minus. A comma or point that
  * can't separate thousands begins the decimals. NaN for other texts.
  */
 export const readNumber = (text: string): number | UnclearNumber => {
-  const signs = text.normalize("NFKC")
+  const signs = text.normalize("NFKC").replace("−", "-").replace(apostrophes, " ")
   if (severalNumbers.test(signs)) return Number.NaN
   const written = signs.replace(/\s/g, "")
   const [, minus, digits, power] = /^([-+]?)([\d.,]*\d[\d.,]*)(e[-+]?\d+)?$/i.exec(written) ?? []
