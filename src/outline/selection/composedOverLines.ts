@@ -63,7 +63,8 @@ export const composeOverLines = (row: Row): (() => void) => {
     forget()
     if (text) writeOverSelected(text)
   })
-  // With a context, Chromium cuts only the context's own text, and not the lines.
+  // With a context, Chromium cuts only the context's own text, and not the lines. The event can be at another
+  // row, where the caret was last.
   let isOver = false
   const allowCut = () => {
     row.editContext = null
@@ -71,11 +72,11 @@ export const composeOverLines = (row: Row): (() => void) => {
       if (!isOver) row.editContext = context
     })
   }
-  row.addEventListener("beforecut", allowCut)
+  document.addEventListener("beforecut", allowCut, true)
   row.editContext = context
   return () => {
     isOver = true
-    row.removeEventListener("beforecut", allowCut)
+    document.removeEventListener("beforecut", allowCut, true)
     forget()
     row.editContext = null
   }
