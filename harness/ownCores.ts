@@ -6,7 +6,8 @@ import { execFileSync } from "node:child_process"
 import { cpus } from "node:os"
 
 const count = cpus().length
-const first = (2 * Number(process.env.VITEST_POOL_ID)) % count
+// Several runs at once, each with few workers, would otherwise share the same cores while others are idle.
+const first = (2 * (process.ppid + Number(process.env.VITEST_POOL_ID))) % count
 
 try {
   const cores = `${first},${(first + 1) % count}`
