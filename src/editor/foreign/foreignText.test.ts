@@ -180,6 +180,7 @@ test("lines become blocks", () => {
       [`image:  {"assetId":"${"0a".repeat(32)}"}`, "text: ![a](assets/b)"],
     ],
     ["{{embed [[a]]}}\n{{embed a}}", ["embed: [link a]", "text: {{embed a}}"]],
+    ["+ 200 Lohn\n- 50 Strom\n- Rest", ["text: + 200 Lohn", "text: - 50 Strom", "text: Rest"]],
   ]
   for (const [text, expected] of cases)
     expect(outline(pastedMarkdownToBlocks(text)), text).toEqual(expected)

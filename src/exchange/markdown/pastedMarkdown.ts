@@ -318,6 +318,9 @@ class OutlineDraft {
 /** A list item with its marker. A longer number is a year that begins a line of a text. */
 const listItem = /^\s*([-*+]|\d{1,3}[.)])\s+(.*)$/
 
+/** "+ 200 rent" and "- 50 power" in one text are sums, whose signs must not go as those of lists do. */
+const hasSums = (text: string): boolean => /^[ \t]*\+ +\d/m.test(text) && /^[ \t]*- +\d/m.test(text)
+
 /** The width of the blanks at the start of the line. A tab counts as four. */
 const indentOf = (line: string): number => {
   const blanks = line.slice(0, line.length - line.trimStart().length)
@@ -335,11 +338,12 @@ export const pastedMarkdownToBlocks = (
   const lines = normalizeLineEnds(text).split("\n")
   const formulaEnds = lastFormulaEnds(lines)
   const outline = new OutlineDraft()
+  const sum = hasSums(text) ? /^\s*[-+] +\d/ : null
   for (let index = 0; index < lines.length; index++) {
     // Two blanks at the end of a line mean a line break. All lines are kept apart here anyway.
     const line = lines[index]!.replace(/(?<! ) {2,}$/, "")
     if (!line.trim()) continue
-    const [, marker, itemText] = listItem.exec(line) ?? []
+    const [, marker, itemText] = (!sum?.test(line) && listItem.exec(line)) || []
     const source = itemText ?? line.trim()
     const trimmed = source.trim()
     const indent = indentOf(line)
