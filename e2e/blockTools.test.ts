@@ -35,7 +35,8 @@ const notes = [
 beforeAll(async () => {
   app = await openApp({}, { hasScrollBars: true })
   const permissions = ["clipboard-read", "clipboard-write"]
-  const seeded = await openWithNotes(app, "Ann", notes, { permissions })
+  const viewport = { width: 1280, height: 800 }
+  const seeded = await openWithNotes(app, "Ann", notes, { permissions, viewport })
   ids = seeded.ids
   page = await openNote(seeded.device, ids.Menu)
   errors = collectErrors(page)
@@ -97,6 +98,23 @@ test("the menu acts on all selected blocks, or on the one that was pressed", asy
   await item("Move to").hover()
   await item(/^reference$/).click()
   await expect.poll(texts).toEqual(["one", "two", "three"])
+})
+
+test("in a low window, the menu of a line in the middle still shows all its items", async () => {
+  await showNote("Home")
+  const size = page.viewportSize()!
+  await page.setViewportSize({ width: size.width, height: 560 })
+  await openMenuOf("first")
+  const menu = page.getByRole("menu")
+  await menu.waitFor()
+  expect(await menu.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)).toBe(
+    0,
+  )
+  const { y, height } = (await menu.boundingBox())!
+  expect(y).toBeGreaterThanOrEqual(0)
+  expect(y + height).toBeLessThanOrEqual(560)
+  await page.keyboard.press("Escape")
+  await page.setViewportSize(size)
 })
 
 test("whoever styles the line by its menu goes on writing in it", async () => {

@@ -317,14 +317,16 @@ export const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
   const [place, setPlace] = useState(at)
   if (at && at !== place) setPlace(at)
   const point = useRef<HTMLSpanElement>(null)
-  // A menu that is too high for the room below and above its row covers the row, or its last items
-  // would be hidden. This happens before Radix measures the point.
+  // A menu that is too high for the room below and above its row covers a part of the row, or its last
+  // items would be hidden. This happens before Radix measures the point.
   const fitIntoWindow = useCallback((menu: HTMLElement | null) => {
     if (!menu || !point.current) return
     const { top, bottom } = point.current.getBoundingClientRect()
     const needed = menu.offsetHeight + pointMargin + windowMargin
-    if (needed <= Math.max(top, innerHeight - bottom)) return
-    point.current.style.top = `${Math.max(innerHeight - needed, windowMargin - pointMargin)}px`
+    const below = innerHeight - bottom
+    if (needed <= Math.max(top, below)) return
+    const lowest = below > top ? innerHeight - needed : 0
+    point.current.style.top = `${Math.max(lowest, windowMargin - pointMargin)}px`
     point.current.style.height = "0"
   }, [])
   return (
