@@ -1,5 +1,5 @@
 /** Blocks that contain the name of the note. A button in each of them turns the name into a link. */
-import { useCallback, useEffect, useRef, useState } from "react"
+import { useCallback, useEffect, useMemo, useRef, useState } from "react"
 import { showServerBusy } from "#data/api/apiClient.ts"
 import type { HitsInContext, ServerHit } from "#data/api/readEndpoints.ts"
 import { loadBody } from "#data/bodies/bodyLoading.ts"
@@ -14,6 +14,7 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { longerNames, mentionNames } from "#model/titles/mentionNames.ts"
 import { BacklinkSource, HitPath, hitSeparator } from "#outline/references/BacklinkHit.tsx"
 import { Button } from "#shared/controls/Button.tsx"
+import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { ClampedHit, groupHitRowsByObject, type HitRow } from "#shared/objectDisplay/ClampedHit.tsx"
@@ -136,8 +137,8 @@ interface MentionListProps extends HitsInContext, Pick<BacklinksViewPrefs, "layo
 }
 
 export const MentionList = ({
-  rows,
-  ancestors,
+  rows: latestRows,
+  ancestors: latestAncestors,
   host,
   targetId,
   soon,
@@ -145,6 +146,15 @@ export const MentionList = ({
   layout,
 }: MentionListProps) => {
   const [list, setList] = useState<HTMLElement | null>(null)
+  // Linked mentions leave. Whoever goes down the list would otherwise link the wrong ones.
+  const { rows, ancestors } = useSteadyRows(
+    useMemo(
+      () => ({ rows: latestRows, ancestors: latestAncestors }),
+      [latestRows, latestAncestors],
+    ),
+    targetId,
+    useMemo(() => ({ current: list }), [list]),
+  )
   const names = [...new Set(rows.map(mentionedName))]
   useHitHighlight(
     list,
@@ -192,6 +202,7 @@ export const MentionList = ({
           return (
             <article
               key={objectId}
+              data-row={objectId}
               data-mention-source={objectId}
               data-list-card={objectId}
               className="backlink-card border border-dashed border-border bg-transparent!"
