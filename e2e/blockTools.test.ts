@@ -35,8 +35,7 @@ const notes = [
 beforeAll(async () => {
   app = await openApp({}, { hasScrollBars: true })
   const permissions = ["clipboard-read", "clipboard-write"]
-  const viewport = { width: 1280, height: 800 }
-  const seeded = await openWithNotes(app, "Ann", notes, { permissions, viewport })
+  const seeded = await openWithNotes(app, "Ann", notes, { permissions })
   ids = seeded.ids
   page = await openNote(seeded.device, ids.Menu)
   errors = collectErrors(page)
@@ -76,6 +75,8 @@ test("the menu acts on all selected blocks, or on the one that was pressed", asy
   await page.keyboard.press("Control+z")
   await expect.poll(texts).toEqual(["one", "two", "three", "four"])
 
+  // Here the menu has enough room below the line.
+  await page.setViewportSize({ width: 1280, height: 800 })
   await openMenuOf("four")
   const line = page.locator("[data-has-menu]")
   expect(await line.innerText()).toBe("four")
@@ -84,6 +85,7 @@ test("the menu acts on all selected blocks, or on the one that was pressed", asy
   expect(isCovered).toBe(false)
   await item("Copy block reference").click()
   expect(await line.count()).toBe(0)
+  await page.setViewportSize({ width: 1280, height: 720 })
   await expect.poll(() => page.evaluate("navigator.clipboard.readText()")).toMatch(/^\(\(.+\)\)$/)
   await openMenuOf("four")
   await item("Block style").hover()
