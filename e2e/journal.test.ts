@@ -173,8 +173,10 @@ test("undoing the deletion of today's note brings it and the caret back at once,
   await page.locator(`${outline} [contenteditable]:focus`).waitFor()
   await page.keyboard.type("first words")
   await waitUntilSaved(page)
-  // The entries of the menu are loaded when nothing else is.
-  await page.waitForLoadState("networkidle")
+  // The entries of the menu are loaded with its first opening, which needs the network.
+  await page.getByRole("button", { name: "More", exact: true }).last().click()
+  await page.getByRole("menuitem", { name: "Delete" }).waitFor()
+  await page.keyboard.press("Escape")
   await device.setOffline(true)
   await deleteNote(page)
   await page.locator(outline).getByText("first words").waitFor({ state: "detached" })
