@@ -67,13 +67,12 @@ test("whoever looks something up in another tab goes on in the line", async () =
     { title: "Draft", lines: ["It begins", "and ends"] },
     { title: "Record" },
   ])
-  await visit(page, ids.Record, ids.Draft)
   const tabs = page.locator("[data-workspace-tab]").getByRole("tab")
   await tabs.first().dblclick()
   await page.locator(`${outline} [data-block-text]`).first().click()
   await page.keyboard.press("End")
   await page.keyboard.type(" here")
-  await sidebarNote(page, "Record").click()
+  await goTo(page, `/o/${ids.Record}`)
   await page.locator(outline).getByText("A line").click()
   await tabs.first().click()
   await page.locator(outline).getByText("It begins").waitFor()
