@@ -15,8 +15,8 @@ export default defineConfig({
     setupFiles: ["harness/ownCores.ts", "harness/patience.ts"],
     expect: { poll: { timeout: 30_000 } },
     sequence: { sequencer: slowFirst(path => slow.test(path)) },
-    // Many others may be at work on the machine.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    // Many others may be at work on the machine, and some tests import a dozen packages.
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
   },
 })

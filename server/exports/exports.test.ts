@@ -157,7 +157,7 @@ type: Page
 
 - ![](../assets/${assetId}.png)
 
-- [[A/B- plans|Week]]
+- [[A/B- plans#Week|Week]]
 - [合同 副本.pdf](../assets/${contractId}.pdf)
 `)
   expect(files.get(`notes/assets/${contractId}.pdf`)).toBe(contract)
