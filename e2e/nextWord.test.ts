@@ -133,9 +133,14 @@ test("an empty day shows its caret, and takes what is written behind Enter", asy
 })
 
 test("the keys for searching the note work when the panel has just been closed", async () => {
-  const { page, ids } = await showNotes([{ title: "Council" }, { title: "Source" }])
-  await visit(page, ids.Source, ids.Council)
-  await sidebarNote(page, "Source").click({ modifiers: ["Shift"] })
+  const { page } = await showNotes([
+    { title: "Minutes", lines: [{ to: "Witness" }] },
+    { title: "Witness" },
+  ])
+  await page
+    .locator(outline)
+    .getByRole("link", { name: "Witness" })
+    .click({ modifiers: ["Shift"] })
   const panel = page.locator("[data-right-panel]")
   await panel.getByRole("button", { name: "Close the right panel" }).click()
   await panel.waitFor({ state: "detached" })
@@ -192,9 +197,12 @@ test("arrow keys lead over a task and on in the text above it", async () => {
 })
 
 test("a long note that was opened to be read scrolls by keys", async () => {
-  const { page, ids } = await showNotes([{ title: "Short" }, { title: "Long", lines: manyLines }])
-  await visit(page, ids.Long, ids.Short)
-  await sidebarNote(page, "Long").click()
+  const { page } = await showNotes([{ title: "Short" }, { title: "Long", lines: manyLines }])
+  await page.keyboard.press("Control+k")
+  await page.getByRole("dialog").waitFor()
+  await page.keyboard.type("Long")
+  await page.getByRole("option", { name: "Long" }).first().waitFor()
+  await page.keyboard.press("Enter")
   await page.locator(outline).getByText("Line 3", { exact: true }).waitFor()
   const top = () => page.evaluate(() => document.querySelector("[data-scroll]")!.scrollTop)
   let last = await top()
