@@ -196,13 +196,16 @@ const pressAndWrite = async (
   await page.waitForTimeout(random.below(60))
   const pause = 60 + random.below(60)
   // Selected lines are seen themselves.
-  const isSeen = press !== pressFree || (await caretInSight(page)) !== null
+  const seeCaret = async () => press !== pressFree || (await caretInSight(page)) !== null
+  const wasSeen = await seeCaret()
   if (isPaste) await page.keyboard.press("Control+v")
   else if (overLines.includes(press)) {
     const devtools = await page.context().newCDPSession(page)
     await typeAtPace(devtools, words, pause)
     await devtools.detach()
   } else await page.keyboard.type(words, { delay: pause })
+  // A page that is just opening may show its caret with the first letters.
+  const isSeen = wasSeen || (await seeCaret())
   // If the text is still loading, the words only appear once it is there, which may take ten
   // seconds on a busy machine.
   const isWaiting = () => page.locator("textarea:focus:not(main *)").count()

@@ -11,7 +11,7 @@ interface ComingLineProps {
 /** What waits for the line that is about to come in the page; null if no caret stands there. */
 export const useComingText = (pane: string, page: string): string | null =>
   useStateStore(comingLineStore, ({ line }) =>
-    line?.pane === pane && line.page === page ? line.text : null,
+    line?.pane === pane && line.pages.includes(page) ? line.text : null,
   )
 
 /** The caret of the line that is about to come, with the letters that wait for it. Takes up no space. */

@@ -93,6 +93,8 @@ interface Coming {
   readonly note: AwaitedNote
   /** The id of the note. Before the note is made, its day or the path of the page that waits for it. */
   page: string | null
+  /** The first value of `page`, whose page is still shown for a moment when the note is made. */
+  readonly place: string | null
   readonly endPlaces: () => void
   /** Null if somebody else places the caret. */
   to: Destination | null
@@ -101,9 +103,11 @@ interface Coming {
 let coming: Coming | null = null
 
 const showLine = (): void => {
-  const { to = null, page = null, field } = coming ?? {}
+  const { to = null, page = null, place = null, field } = coming ?? {}
   const isAtEnd = to !== null && "line" in to
-  const line = isAtEnd ? { pane: to.pane, page, text: plainTextOfHeld(heldIn(field!)) } : null
+  const line = isAtEnd
+    ? { pane: to.pane, pages: [page, place], text: plainTextOfHeld(heldIn(field!)) }
+    : null
   if (line || comingLineStore.getState().line) comingLineStore.setState({ line })
 }
 
@@ -403,7 +407,7 @@ export const expectCaret = (
   }
   const field = makeField(beside)
   const endPlaces = getRouter().store.subscribe(leaveWithPage)
-  const expected: Coming = { caret, field, note, page, to: to ?? null, endPlaces }
+  const expected: Coming = { caret, field, note, page, place: page, to: to ?? null, endPlaces }
   coming = expected
   last = caret
   field.ariaLabel = label
