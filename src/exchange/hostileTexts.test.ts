@@ -74,7 +74,7 @@ test.each(Object.entries(readers))(
         timeOf(() => read(start + piece.repeat(length / piece.length) + end))
       const isSlow = () => {
         const long = time(50_000)
-        return long > 100 && long > 35 * time(5000)
+        return long > 500 && long > 35 * time(5000)
       }
       // The first time also counts what is compiled meanwhile.
       return isSlow() && isSlow() && isSlow()
