@@ -3,7 +3,7 @@
  * behind it. The page's first script holds them until the application takes them over. Where a text is
  * expected, only the search can be called.
  */
-import { searchKey } from "#core/navigation/keys/searchKey.ts"
+import { searchShortcut } from "#core/navigation/keys/searchShortcut.ts"
 import { isTextAddress } from "#editor/nextWord/firstField.ts"
 import { currentPlatform } from "#shared/lib/platform.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
@@ -13,7 +13,7 @@ const page = globalThis as { morviFirstKeys?: KeyboardEvent[] }
 const opensSearch = (event: KeyboardEvent): boolean => {
   const { name, ctrl, alt, meta } = pressedKey(event)
   const isMac = currentPlatform() === "mac"
-  return name === searchKey && meta === isMac && ctrl !== isMac && !alt
+  return name === searchShortcut && meta === isMac && ctrl !== isMac && !alt
 }
 
 const modifiers: ReadonlySet<string> = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"])

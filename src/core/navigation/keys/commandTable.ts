@@ -46,7 +46,7 @@ import {
 import type { MessageKey } from "#model/i18n/messages.ts"
 import type { MessageParams } from "#model/i18n/translate.ts"
 import { isLinuxDesktop } from "#shared/lib/platform.ts"
-import { searchKey } from "./searchKey.ts"
+import { searchShortcut } from "./searchShortcut.ts"
 
 /** The layer of keys that a single-key command belongs to. */
 export type ShortcutLayer = "selection" | "page"
@@ -385,7 +385,7 @@ export const commandTable = {
   }),
   search: anywhere(
     "searchDialog.searchObjectsBlocksAndCommands",
-    `Mod+${searchKey}`,
+    `Mod+${searchShortcut}`,
     "registry.withoutATextSelectionSelectsEnterOpens",
     { group: "appSidebar.search" },
   ),
