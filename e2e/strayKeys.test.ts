@@ -803,12 +803,13 @@ test("an undo in a note out of sight leaves the caret where it is", async () => 
 })
 
 test("after a choice has taken the place of its button, Tab goes on from there", async () => {
+  // A second try of the test needs the button, too.
+  onTestFinished(() => page.getByRole("button", { name: "Remove “Elsewhere”" }).click())
   await goToNote()
   await page.getByRole("button", { name: "Add Rival" }).press("Enter")
   await page.keyboard.type("Elsewhere")
   await page.getByRole("option", { name: "Elsewhere" }).first().waitFor()
   await page.keyboard.press("Enter")
-  await page.getByRole("dialog").waitFor({ state: "detached" })
   await page.keyboard.press("Tab")
   await page.locator("[data-property=Rival] :focus").waitFor()
 })

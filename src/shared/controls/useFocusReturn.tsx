@@ -1,4 +1,4 @@
-import { type MouseEvent, type RefObject, useEffect, useRef, useState } from "react"
+import { type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from "react"
 import { type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { keepCaret } from "#model/store/places.ts"
@@ -69,7 +69,8 @@ const FocusMemory = ({ into, button, onGone }: FocusMemoryProps) => {
   useClosingByBack()
   const gone = useRef(onGone)
   gone.current = onGone
-  useEffect(
+  // A later effect would lose a key that is pressed before it.
+  useLayoutEffect(
     () => () => {
       // A press beside the popup is about to move the focus itself.
       if (window.event?.type !== "pointerdown") queueMicrotask(() => gone.current?.())
