@@ -93,7 +93,7 @@ const moveOneNote = async (server: TestServer, account: Account) => {
 }
 
 /** What somebody else notices of one burden. */
-export const measureBurden = async (
+const measureBurden = async (
   server: TestServer,
   neighbour: Account,
   name: string,
@@ -118,17 +118,17 @@ export const measureBurden = async (
 /** What Node takes on a machine with 1 GB. On a larger one it lets more lie before it tidies up. */
 const heapOfSmallMachine = "--max-old-space-size=512"
 
-export const run = async (): Promise<Figure[]> => {
-  const figures: Figure[] = []
+/** `words`: parts of the names of the wanted burdens. Without any, all are measured. */
+export const run = async function* (words: readonly string[]): AsyncGenerator<Figure> {
+  const isWanted = (name: string) => words.length === 0 || words.some(word => name.includes(word))
   process.env.NODE_OPTIONS = heapOfSmallMachine
   const server = await startTestServer({ place: "own process" })
   try {
     const neighbour = await openWriter(server, "Neighbour")
-    for (const name of Object.keys(burdens)) {
-      figures.push(...(await measureBurden(server, neighbour, name)))
+    for (const name of Object.keys(burdens).filter(isWanted)) {
+      yield* await measureBurden(server, neighbour, name)
     }
   } finally {
     await server.close()
   }
-  return figures
 }

@@ -1,5 +1,6 @@
 // Runs every file beside this one that exports `run`, or those named on the command line, and prints
-// their figures. Each runs in a process of its own: none slows down or ends those behind it.
+// their figures. Each runs in a process of its own: none slows down or ends those behind it. Words behind
+// the name of a single file choose among its figures, where it can: `npm run bench neighbours "an export"`.
 import { fork } from "node:child_process"
 import { once } from "node:events"
 import { readdirSync, readFileSync } from "node:fs"
@@ -8,29 +9,33 @@ import { fileURLToPath } from "node:url"
 import { type Figure, isWithinLimit } from "./figure.ts"
 
 const folder = new URL(".", import.meta.url)
-const wanted = process.argv.slice(2)
-const names = readdirSync(folder)
+const given = process.argv.slice(2)
+const all = readdirSync(folder)
   .filter(file => file.endsWith(".ts"))
   .filter(file => /^export const run\b/m.test(readFileSync(new URL(file, folder), "utf8")))
   .map(file => file.replace(/\.ts$/, ""))
-  .filter(name => !wanted.length || wanted.includes(name))
+const names = given.length ? all.filter(name => given.includes(name)) : all
+const words = given.filter(name => !all.includes(name))
+const unknown = () => new Error(`there is no ${words.join(", ")}`)
 
 const shown = (value: number, unit: Figure["unit"]) =>
   `${value.toLocaleString("en", { maximumSignificantDigits: 3 })} ${unit}`
 
 const measure = async (name: string): Promise<boolean> => {
   const { run } = (await import(new URL(`${name}.ts`, folder).href)) as {
-    run: () => Promise<readonly Figure[]> | AsyncIterable<Figure>
+    run: (words: readonly string[]) => Promise<readonly Figure[]> | AsyncIterable<Figure>
   }
+  if (words.length && !run.length) throw unknown()
   console.log(`\n${name}`)
-  let good = true
-  for await (const figure of await run()) {
-    if (!isWithinLimit(figure)) good = false
+  let good: boolean | undefined
+  for await (const figure of await run(words)) {
+    good = good !== false && isWithinLimit(figure)
     const { name, value, unit, limit } = figure
     const within = isWithinLimit(figure) ? "ok" : "MISSED"
     const judged = limit === undefined ? "" : `${within}, limit ${shown(limit, unit)}`
     console.log(`  ${name.padEnd(64)} ${shown(value, unit).padStart(12)}   ${judged}`)
   }
+  if (good === undefined) throw unknown()
   return good
 }
 
@@ -47,8 +52,7 @@ const measureAll = async (): Promise<boolean> => {
   return !bad.length
 }
 
-const unknown = wanted.filter(name => !names.includes(name))
-if (unknown.length) throw new Error(`there is no ${unknown.join(", ")}`)
+if (words.length && names.length !== 1) throw unknown()
 const [only] = names
 const good = names.length === 1 && only ? await measure(only) : await measureAll()
 process.exit(good ? 0 : 1)
