@@ -196,8 +196,13 @@ export function* commitUpload(upload: Upload): Steps<void> {
   const withdrawn = yield* findWithdrawnText(store, { clientId, kind, now }, byHand)
   for (const { object_id: id } of withdrawn.values()) anew.add(String(id))
 
+  let made = 0
+  /** Lists are sorted by this time, so notes that were made one after the other mustn't share it. */
+  const madeAt = () => new Date(Date.parse(now) + made++).toISOString()
+
   const writeObject = (change: RowChange): Row => {
-    const { before, after, author } = change
+    const { before, author } = change
+    const after = { ...change.after, created_at: change.after.created_at ?? madeAt() }
     const isSeenOnly = isRelinked(change) || isShownOtherwise(change) || isMoved(change)
     const isEdit = author === "user" && !quiet && !isSeenOnly
     const row = stamp(after, isEdit || touched.has(after.id))

@@ -166,6 +166,31 @@ test("a conversion can be undone once its new note has left the device", async (
   expect(rows).toMatchObject([{ id: blockId, content: '[{"type":"text","text":"Grown"}]' }])
 })
 
+test("tasks keep the order of the lines that they were made of, after their upload too", async () => {
+  const { id, blockId } = await createNote("Line 0")
+  const lines = Array.from({ length: 9 }, (_, at) => `Line ${at}`)
+  for (const at of lines.keys()) {
+    await changeAsAnotherTab(`INSERT INTO blocks (id, space_id, object_id, sort_key, content)
+      SELECT 'line-${at}', space_id, object_id, 'b${at}', '[]' FROM blocks WHERE id = '${blockId}'`)
+  }
+  const { snapshot: before } = await store.convertSnapshot({ ids: [id] })
+  const tasks = lines.map((title, at) => ({
+    blockId: `line-${at}`,
+    targetId: crypto.randomUUID(),
+    title: `${title} of the list`,
+  }))
+  const after = client.data.convertBlocksToTasks(before, id, tasks, Date.now(), "2026-01-02T10:00")
+  await store.convertApply({ before, after })
+  await uploaded()
+  const made = server
+    .store!.db.prepare(
+      "SELECT title FROM objects WHERE title LIKE '% of the list' ORDER BY created_at, id",
+    )
+    .pluck()
+    .all()
+  expect(made).toEqual(tasks.map(({ title }) => title))
+})
+
 test("lines come back from a note that was written in since, which keeps its own", async () => {
   const { id, blockId } = await createNote("Parent")
   await changeAsAnotherTab(`INSERT INTO blocks (id, space_id, object_id, parent_id, sort_key, content)

@@ -119,7 +119,9 @@ const writeChange = async (tx: LockContext, change: SnapshotChange): Promise<voi
   await deleteRows("objects", missingIn(objectIds, after.objects))
   const objects = groupBy(valuesIn(objectIds, after.objects), ({ id }) => before.objects.has(id))
   await updateObjectRows(tx, (objects.get(true) ?? []).map(objectToRow))
-  await insertObjects(tx, (objects.get(false) ?? []).map(objectToRow))
+  // The server gives them their times in this order.
+  const made = (objects.get(false) ?? []).toSorted((a, b) => a.createdAt - b.createdAt)
+  await insertObjects(tx, made.map(objectToRow))
   await deleteRows("blocks", missingIn(blockIds, blocksAfter))
   const written = valuesIn(blockIds, blocksAfter)
   await upsertBlocks(tx, written, { updated: true })
