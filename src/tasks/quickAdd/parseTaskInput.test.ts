@@ -49,6 +49,8 @@ test.each<[text: string, title: string, found: object]>([
   ["3/13(五) 下午兩點 開會", "開會", { date: { day: "2026-03-13", time: "14:00" } }],
   ["晚间七点半 散步", "散步", { date: { day: today, time: "19:30" } }],
   ["深夜11点 关灯", "关灯", { date: { day: today, time: "23:00" } }],
+  ["夜裡11點 洗衣服", "洗衣服", { date: { day: today, time: "23:00" } }],
+  ["清晨6点 跑步", "跑步", { date: { day: today, time: "06:00" } }],
   ["午后三点 喝茶", "喝茶", { date: { day: today, time: "15:00" } }],
   ["三点一刻 开会", "开会", { date: { day: today, time: "03:15" } }],
   ["3:30pm call plumber", "call plumber", { date: { day: today, time: "15:30" } }],
@@ -296,6 +298,7 @@ test.each([
   "Dentist 15. Jan 14:30",
   "Dentist 15/1 14:30",
   "三个月后 10:00 复查",
+  "半夜12点 关火",
 ])("%j is a name", text => {
   expect(parseTaskInput(text, today)).toEqual({ title: text, tokens: [] })
 })

@@ -112,7 +112,7 @@ const beginsWithOtherDay = new RegExp(
 
 /** Texts in quotation marks are names. In "今晚12点" the hour belongs to the next day. */
 const keptWords =
-  /(?<=(?:晚[上间]?|深夜)\s?)(?:12|十二)点|《[^》]*》|〈[^〉]*〉|「[^」]*」|『[^』]*』|“[^”]*”|"[^"]*"/y
+  /(?<=(?:晚[上间]?|[深半]夜|夜[里间])\s?)(?:12|十二)点|《[^》]*》|〈[^〉]*〉|「[^」]*」|『[^』]*』|“[^”]*”|"[^"]*"/y
 
 /** Whether a word can begin here. Chinese characters, blanks and punctuation all separate words. */
 const isWordStart = (text: string, at: number): boolean =>

@@ -23,6 +23,8 @@ const plainSigns: Readonly<Record<string, string>> = {
   個: "个",
   時: "时",
   間: "间",
+  裡: "里",
+  裏: "里",
   鐘: "钟",
   鍾: "钟",
   節: "节",

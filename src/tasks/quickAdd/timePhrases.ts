@@ -28,11 +28,15 @@ const afternoonHours: Readonly<Record<string, readonly [from: number, until: num
   晚上: [0, 12],
   晚间: [0, 12],
   晚: [0, 12],
+  夜晚: [6, 12],
+  夜里: [6, 12],
+  夜间: [6, 12],
+  半夜: [6, 12],
   深夜: [6, 12],
   中午: [0, 5],
 }
 
-const periodWord = "(?:(上午|早上|早晨|凌晨|中午|下午|午后|傍晚|晚上|晚间|深夜|早|晚)\\s*)?"
+const periodWord = `(?:(上午|早上|[早清凌]晨|${Object.keys(afternoonHours).join("|")}|早)\\s*)?`
 
 const quarters: Readonly<Record<string, number>> = { 半: 30, 一刻: 15, 三刻: 45 }
 
@@ -91,7 +95,7 @@ const timePatterns: readonly TimePattern[] = [
       const minute = quarter ? quarters[quarter]! : minutes ? readNumeral(minutes) : 0
       if (hour === null || minute === null || !isHour(match)) return null
       // Midnight after an evening belongs to the next day.
-      if (hour === 12 && /^[晚深]/.test(period ?? "")) return null
+      if (hour === 12 && /[晚夜]/.test(period ?? "")) return null
       return { hour: inPeriod(hour, period), minute, isOpen: !period }
     },
   ],
