@@ -8,6 +8,7 @@ import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { pendingChangeCount } from "#data/sync/syncDatabase.ts"
 import { normalizePart } from "#model/blocks/block.ts"
+import { mentionFinder } from "#model/find/mentions.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -156,11 +157,16 @@ export const MentionList = ({
     useMemo(() => ({ current: list }), [list]),
   )
   const names = [...new Set(rows.map(mentionedName))]
+  const findMention = useMemo(
+    () => mentionFinder(longerNames(outlineStore.getState().objects, names)),
+    [names.join("\n")],
+  )
   useHitHighlight(
     list,
     names,
     "[data-mention-hit] :is([data-block-text], [data-cell]), [data-unlinked-mention] [data-hit-name]",
     "mention-hit",
+    findMention,
   )
   const groups = [...groupBy(rows, row => row.object_id)]
   const outer = groupHitRowsByObject(rows, ancestors)

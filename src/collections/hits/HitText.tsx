@@ -1,4 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react"
+import { objectCharacter } from "#model/content/contentText.ts"
+import type { FindMention } from "#model/find/mentions.ts"
 import { searchTerms } from "#model/find/searchTerms.ts"
 import { escapePattern, typedPattern } from "#model/find/typedPattern.ts"
 import { searchKey, withoutAccents } from "#model/titles/titleKeys.ts"
@@ -134,17 +136,24 @@ const FittedText = ({ text, query, path = false, context }: HitTextProps) => {
 
 // Marks the places of a query in outlines, without changing what the editor draws
 
-/** The ranges of the page in which the query stands, also across bold and linked text. */
-const hitRanges = (element: Element, query: string): Range[] => {
+/**
+ * The ranges of the page in which the query stands, also across bold and linked text. A mention is never
+ * in a link.
+ */
+const hitRanges = (element: Element, query: string, findMention?: FindMention): Range[] => {
   const nodes: { node: Text; start: number }[] = []
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
   let text = ""
   while (walker.nextNode()) {
     const node = walker.currentNode as Text
     nodes.push({ node, start: text.length })
-    text += node.data
+    const isLink = findMention && node.parentElement!.closest("a")
+    text += isLink ? objectCharacter.repeat(node.length) : node.data
   }
-  return matchRanges(text, query).flatMap(([start, end]) => {
+  const ranges = findMention ? [findMention(text, query)] : matchRanges(text, query)
+  return ranges.flatMap(found => {
+    if (!found) return []
+    const [start, end] = found
     const first = nodes.findLast(node => node.start <= start)
     const last = nodes.findLast(node => node.start < end)
     if (!first || !last) return []
@@ -168,7 +177,10 @@ const ensureHitHighlightStyle = (name: string): void => {
   if (document.querySelector(`style[data-hit-highlight="${name}"]`)) return
   const style = document.createElement("style")
   style.dataset.hitHighlight = name
-  style.textContent = `::highlight(${name}) { background-color: var(--find-hit); color: inherit; }`
+  // The names of videos are white, which nobody could read on the mark.
+  style.textContent = `
+    ::highlight(${name}) { background-color: var(--find-hit); color: inherit; }
+    .video-title::highlight(${name}) { color: var(--foreground); }`
   document.head.append(style)
 }
 
@@ -177,6 +189,7 @@ export const useHitHighlight = (
   queries: readonly string[],
   selector: string,
   name: string,
+  findMention?: FindMention,
 ): void => {
   const wanted = queries.filter(query => query.trim()).join("\n")
   useEffect(() => {
@@ -189,7 +202,7 @@ export const useHitHighlight = (
       frame = 0
       const elements = [...root.querySelectorAll(selector)]
       const ranges = elements.flatMap(element =>
-        wanted.split("\n").flatMap(query => hitRanges(element, query)),
+        wanted.split("\n").flatMap(query => hitRanges(element, query, findMention)),
       )
       views.set(root, ranges)
       repaint(name)
@@ -205,5 +218,5 @@ export const useHitHighlight = (
       views.delete(root)
       repaint(name)
     }
-  }, [root, wanted, selector, name])
+  }, [root, wanted, selector, name, findMention])
 }
