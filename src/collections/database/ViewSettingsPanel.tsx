@@ -3,7 +3,7 @@
 import { ChevronDown, GripVertical } from "lucide-react"
 import type { ReactNode } from "react"
 import { translate } from "#model/i18n/translate.ts"
-import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { isLabelProperty, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { DatabaseView } from "#model/views/viewDefinitions.ts"
 import { viewLayouts } from "#model/views/viewLayouts.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -18,7 +18,7 @@ import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { Switch } from "#shared/controls/Switch.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { reorderIds } from "#shared/lib/reorderIds.ts"
-import type { CollectionScope } from "../views/scopeFields.ts"
+import { type CollectionScope, propertyOfField } from "../views/scopeFields.ts"
 import { isFixedColumn } from "../views/viewColumns.ts"
 import { defaultGroupOf, groupLabel } from "../views/viewGroups.ts"
 import { FieldIcon, fieldLabel, LayoutIcon, layoutLabel, layouts } from "../views/viewLabels.tsx"
@@ -50,8 +50,14 @@ export const ViewSettingsPanel = ({
 }: ViewSettingsPanelProps) => {
   const { groupsAreColumns, hasCards } = viewLayouts[view.layout]
   const setColumns = (next: readonly string[]) => onChange({ columns: next })
-  /** Cards show neither the type, which their icon says, nor times. */
-  const isOffered = (column: string) => !hasCards || column === "tags" || !isFixedColumn(column)
+  const isOffered = (column: string) => {
+    // Cards show neither the type, which their icon says, nor times.
+    if (hasCards) return column === "tags" || !isFixedColumn(column)
+    if (view.layout === "table" || column === "created" || column === "updated") return true
+    // A row of a list has room only for labels.
+    const property = propertyOfField(column, properties)
+    return property !== undefined && isLabelProperty(property)
+  }
   const drag = useDragReorder<HTMLUListElement>((dragged, target, after) =>
     setColumns(reorderIds(columns, column => column, dragged, target, after)),
   )
