@@ -21,7 +21,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showRow } from "../commands/leaveZoom.ts"
 import { enterHandlerFor } from "../state/blockRegistries.ts"
-import { currentIndex, findInNote } from "./findInNote.ts"
+import { countReplaceable, currentIndex, findInNote } from "./findInNote.ts"
 import { clearFindMarks, drawFindMarks, findScroller } from "./findMarks.ts"
 import { replaceAll, replaceCurrent } from "./findReplace.ts"
 import { revealCurrentMatch, stepToMatch, stopRevealing, writeAtMatch } from "./findReveal.ts"
@@ -257,7 +257,11 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
           <Button size="sm" disabled={isFixed} onClick={() => replaceCurrent(host)}>
             {translate("noteFind.replace")}
           </Button>
-          <Button size="sm" disabled={isFixed} onClick={() => replaceAll(host)}>
+          <Button
+            size="sm"
+            disabled={isFixed || !countReplaceable(host)}
+            onClick={() => replaceAll(host)}
+          >
             {translate("noteFind.replaceAll")}
           </Button>
         </div>
