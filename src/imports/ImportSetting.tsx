@@ -11,6 +11,7 @@ import {
 } from "#exchange/importSources.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -65,7 +66,10 @@ const SourceList = ({ isDisabled, pick }: SourceListProps) => (
             size="sm"
             data-import-source={source}
             disabled={isDisabled || obstacle !== null}
-            aria-label={`${translate(label)}: ${translate(isFolder ? "imports.chooseFolder" : "imports.choose")}`}
+            aria-label={labelled(
+              translate(label),
+              translate(isFolder ? "imports.chooseFolder" : "imports.choose"),
+            )}
             onClick={() => pick(source)}
           >
             <Icon aria-hidden className="size-3.5" />

@@ -222,8 +222,8 @@ const MainColumn = () => {
         </div>
       </div>
       {!isGraph && (
-        // The same place at each width of the text, as one of the tools changes that.
-        <BottomBar className={columnWidthClass[noteColumnWidth(path, true)]}>
+        // The same place on every page and at each width of the text, as one of the tools changes that.
+        <BottomBar className={columnWidthClass.full}>
           <PageToolbar side="main" />
         </BottomBar>
       )}

@@ -30,7 +30,7 @@ interface ViewTabsProps {
 }
 
 const tabClass =
-  "relative inline-flex h-7.5 max-w-44 items-center gap-1.5 rounded-md px-2.5 font-medium text-muted-foreground transition-colors hover:bg-accent -outline-offset-2 aria-selected:bg-secondary aria-selected:text-foreground touch:h-11"
+  "relative inline-flex h-7.5 max-w-80 items-center gap-1.5 rounded-md px-2.5 font-medium text-muted-foreground transition-colors hover:bg-accent -outline-offset-2 aria-selected:bg-secondary aria-selected:text-foreground touch:h-11"
 
 /** The tabs of a list that can't be edited, as in an embedded list. */
 const ReadOnlyTabs = ({ views, current, onSelect }: ViewTabsProps) => (

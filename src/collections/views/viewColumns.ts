@@ -149,7 +149,8 @@ export const defaultColumnWidth = (column: string, properties: Properties): numb
   if (!property) return isFixedColumn(column) ? viewColumns[column].width : 140
   if (!isLabelProperty(property)) return kindInfo(property.kind).width
   const { options } = property
-  if (options.some(option => ratingLevelOf(option.id))) return 120
+  // Wide enough for five stars, and for the heading.
+  if (options.some(option => ratingLevelOf(option.id))) return 104
   const longest = Math.max(4, ...options.map(option => textWidth(optionLabel(option))))
   return clamp(Math.round(longest * 6.5) + 44, 96, 200)
 }

@@ -72,7 +72,7 @@ export const LabelValue = ({ object, property, plain = false }: LabelValueProps)
       data-label-picker={property.id}
       data-empty={ids.length ? undefined : ""}
       {...props}
-      className={classNames(look, "flex-wrap hover:bg-accent")}
+      className={classNames(look, !plain && "flex-wrap", "hover:bg-accent")}
     >
       {selected.length ? (
         selected.map(option => <LabelChip key={option.id} option={option} />)

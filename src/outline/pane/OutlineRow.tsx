@@ -3,6 +3,7 @@ import { lazyComponent } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { leaveComingCaret } from "#editor/nextWord/comingCaret.ts"
 import { emptyTree, parseTreeKey } from "#model/blocks/block.ts"
 import { isCollapsed } from "#model/blocks/treeReading.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
@@ -229,7 +230,10 @@ const ReferenceCount = ({ count, isOpen, onToggle }: ReferenceCountProps) => {
       type="button"
       data-ref-count={count}
       aria-expanded={isOpen}
-      aria-label={`${translate(isOpen ? "refs.blockRefsClose" : "refs.blockRefsOpen")}: ${formatNumber(count)}`}
+      aria-label={labelled(
+        translate(isOpen ? "refs.blockRefsClose" : "refs.blockRefsOpen"),
+        formatNumber(count),
+      )}
       className="row-references"
       onMouseDown={keepFocus}
       onClick={onToggle}

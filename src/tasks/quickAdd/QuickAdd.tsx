@@ -6,7 +6,7 @@ import { handleObjectLinkClick, openObjectFromEvent } from "#core/navigation/lin
 import { createTitled, titleConflict } from "#data/objects/byTitle.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { useToday } from "#model/dates/useToday.ts"
-import { joinItems } from "#model/i18n/punctuation.ts"
+import { joinItems, labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -98,7 +98,7 @@ const ContextChip = ({ object, onRemove }: ContextChipProps) => (
     <span className="truncate">{object.title}</span>
     <button
       type="button"
-      aria-label={`${translate("tasks.removeContext")}: ${object.title}`}
+      aria-label={labelled(translate("tasks.removeContext"), object.title)}
       title={translate("tasks.removeContext")}
       onMouseDown={keepFocus}
       onClick={onRemove}

@@ -1,3 +1,4 @@
+import { ChevronDown } from "lucide-react"
 import { type FocusEvent, type MouseEvent, type PointerEvent, useMemo, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
@@ -13,6 +14,7 @@ import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { moveFavorite } from "#data/objects/favorites.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
@@ -159,10 +161,11 @@ export const RecentSection = () => {
   const chooser = (
     <Menu>
       <MenuTrigger
-        aria-label={`${translate("recent.mode")}: ${translate(modes[mode].brief)}`}
-        className="h-6 flex-none rounded-sm px-2 text-xs text-muted-foreground transition-colors after:content-['_▾'] hover:text-sidebar-foreground aria-expanded:text-sidebar-foreground touch:h-11"
+        aria-label={labelled(translate("recent.mode"), translate(modes[mode].brief))}
+        className="inline-flex h-6 flex-none items-center gap-1 rounded-sm px-2 text-xs text-muted-foreground transition-colors hover:text-sidebar-foreground aria-expanded:text-sidebar-foreground touch:h-11"
       >
         {translate(modes[mode].brief)}
+        <ChevronDown aria-hidden className="size-3" />
       </MenuTrigger>
       <MenuContent align="end">
         <MenuRadioGroup

@@ -6,6 +6,7 @@ import type { BlockProps } from "#model/blocks/block.ts"
 import { type CodeLanguage, codeLanguages, isDiagramLanguage } from "#model/blocks/codeLanguages.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
@@ -99,7 +100,7 @@ const LanguageMenu = ({ id, pane, language }: LanguageMenuProps) => {
     <Menu>
       <HintTooltip label={translate("codeBlock.codeLanguage")}>
         <MenuTrigger
-          aria-label={`${translate("codeBlock.codeLanguage")}: ${codeLanguageLabel(language)}`}
+          aria-label={labelled(translate("codeBlock.codeLanguage"), codeLanguageLabel(language))}
           className="code-language touch-area"
         >
           {codeLanguageLabel(language)}
