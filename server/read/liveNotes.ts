@@ -24,10 +24,17 @@ interface StoredNote extends LiveNote {
 /** The number of notes that are read at a time. Other requests are answered in between. */
 const pieceNotes = 5000
 
+/** In bytes. Longer names are left out: thousands of them would take all memory. */
+const longestName = 10_000
+
+const shortOnly = (column: string) =>
+  `iif(octet_length(${column}) > ${longestName}, '', ${column}) AS ${column}`
+
 const statements = perStore(({ db }) => ({
   spaces: db.prepare<[string], string>("SELECT id FROM spaces WHERE created_by = ?").pluck(),
   notes: db.prepare<[string, number], StoredNote>(
-    `SELECT rowid AS place, id, title, class_id, updated_at FROM objects INDEXED BY objects_space
+    `SELECT rowid AS place, id, ${shortOnly("title")}, ${shortOnly("class_id")}, updated_at
+     FROM objects INDEXED BY objects_space
      WHERE space_id = ? AND rowid > ? AND deleted_at IS NULL AND purged_at IS NULL
      ORDER BY rowid LIMIT ${pieceNotes}`,
   ),

@@ -1,4 +1,4 @@
-import { linkLabel, type TitleOf } from "#model/content/contentText.ts"
+import { linkLabel, sliceContent, type TitleOf } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { type SearchableText, searchableText } from "#model/find/lineSearch.ts"
@@ -11,9 +11,14 @@ import { bodyBucket, type SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
 
+/** In characters. Of a line as long as a book only the beginning is read, since others wait meanwhile. */
+const longestLine = 200_000
+
 /** The content of a stored block. Broken content is repaired. */
-export const readContent = (content: SqlValue | undefined): InlineContent =>
-  typeof content === "string" ? readStoredContent(content) : []
+export const readContent = (content: SqlValue | undefined): InlineContent => {
+  const nodes = typeof content === "string" ? readStoredContent(content) : []
+  return String(content).length > longestLine ? sliceContent(nodes, 0, longestLine) : nodes
+}
 
 /**
  * The props of blocks whose file name or title is searched, and null for others. Those of tables are large

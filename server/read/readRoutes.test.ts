@@ -425,9 +425,9 @@ test("a question about more than a device can show is refused, and a long one le
 })
 
 test("a search for endless words takes no longer than another", async () => {
-  const words = Array.from({ length: 100_000 }, (_, index) => `w${index}`)
+  const words = Array.from({ length: 10_000 }, (_, index) => `w${index}`)
   // A search for any of these words has to go through a long text.
-  const text = `${"- ".repeat(500_000)}${words.join(" ")}`
+  const text = `${"- ".repeat(60_000)}${words.join(" ")}`
   const note = server.store.transaction(() => writeNote("Words", [text]))
   const timeOf = async (query: string) => {
     const begin = performance.now()
@@ -438,6 +438,14 @@ test("a search for endless words takes no longer than another", async () => {
   const usual = await timeOf("w1 w0")
   const endless = await timeOf(words.reverse().join(" "))
   expect(endless).toBeLessThan(5 * usual)
+})
+
+test("a mention is found behind countless places that a longer name has", async () => {
+  const hidden = "Anna Bo ".repeat(20_000)
+  const note = server.store.transaction(() => writeNote("Names", [`${hidden}and bo`, hidden]))
+  const question = { objectId: "", names: ["Bo"], longerNames: ["Anna Bo"], limit: 10 }
+  const { rows } = await ask("unlinked-mentions", question)
+  expect(rows).toMatchObject([{ object_id: note.id, text: expect.stringMatching(/and bo$/) }])
 })
 
 test("a malformed question is refused", async () => {

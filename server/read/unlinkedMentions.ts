@@ -1,20 +1,30 @@
 import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { collapseSpace } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
-import { type FindMention, mentionFinder } from "#model/find/mentions.ts"
+import { mentionSearch } from "#model/find/mentions.ts"
 import { searchKey } from "#model/titles/titleKeys.ts"
-import { createBreaks } from "../fairness/turns.ts"
+import { createBreaks, type TakeBreak } from "../fairness/turns.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { type BlockText, readContent, textsOf } from "./noteTexts.ts"
 import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./searchNotes.ts"
 
-const isMentioned = (content: InlineContent, name: string, findMention: FindMention): boolean =>
-  content.some(
-    node =>
-      node.type === "text" &&
-      !node.marks?.some(({ type }) => type === "link" || type === "code") &&
-      findMention(node.text, name) !== null,
-  )
+const isMentioned = async (
+  content: InlineContent,
+  name: string,
+  search: ReturnType<typeof mentionSearch>,
+  takeBreak: TakeBreak,
+): Promise<boolean> => {
+  for (const node of content) {
+    await takeBreak()
+    if (node.type !== "text") continue
+    if (node.marks?.some(({ type }) => type === "link" || type === "code")) continue
+    const steps = search(node.text, name)
+    let step = steps.next()
+    for (; !step.done; step = steps.next()) await takeBreak()
+    if (step.value) return true
+  }
+  return false
+}
 
 const longText = 10_000
 
@@ -35,7 +45,7 @@ export const unlinkedMentions = async (
   { objectId, names, longerNames, limit }: MentionQuestion,
 ): Promise<HitsInContext> => {
   const { store } = reader
-  const findMention = mentionFinder(longerNames.filter(name => name.length <= longestName))
+  const search = mentionSearch(longerNames.filter(name => name.length <= longestName))
   // If two names overlap in a text, the longer one is meant.
   const wanted = [...new Set(names)]
     .map(name => ({ name, text: searchKey(collapseSpace(name)) }))
@@ -55,7 +65,7 @@ export const unlinkedMentions = async (
         if (!hit || kindHolds(hit.kind as string | null, "code")) return
         content = readContent(hit.content)
       }
-      if (!isMentioned(content, name, findMention)) continue
+      if (!(await isMentioned(content, name, search, takeBreak))) continue
       rows.push({ ...hit, name })
       return
     }

@@ -37,7 +37,9 @@ const nodesToText = (content: InlineContent, textOf: (node: InlineNode) => strin
 export const contentPlainText = (content: InlineContent): string =>
   nodesToText(content, node => (node.type === "hardBreak" ? "\n" : objectCharacter))
 
-export const collapseSpace = (text: string): string => text.replace(/\s+/g, " ").trim()
+export const collapseSpace = (text: string): string =>
+  // Single blanks stay as they are: replacing each of them takes a hundred times as long.
+  text.replace(/\s{2,}|(?! )\s/g, " ").trim()
 
 export const contentSearchText = (content: InlineContent, titleOf: TitleOf = noTitles): string =>
   collapseSpace(

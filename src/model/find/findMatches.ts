@@ -44,7 +44,7 @@ export interface MatchedLinks {
 /** Yields one span at a time, so that the whole text isn't searched for the first match alone. */
 type FindSpans = (text: string) => Iterable<TextSpan>
 
-function* findExactly(text: string, query: string): Generator<TextSpan> {
+export function* findExactly(text: string, query: string): Generator<TextSpan> {
   for (let from = text.indexOf(query); from >= 0; from = text.indexOf(query, from + query.length)) {
     yield [from, from + query.length]
   }

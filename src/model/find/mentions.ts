@@ -1,29 +1,69 @@
 /** Finds the names of notes in texts. The server lists such places, and the device makes links of them. */
 import { searchKey } from "../titles/titleKeys.ts"
-import { findInText, type TextSpan } from "./findMatches.ts"
+import { findExactly, findInText, type TextSpan } from "./findMatches.ts"
 import { isWithinWord } from "./wordBounds.ts"
 
 /** Finds the first place where a text names a note. */
 export type FindMention = (text: string, name: string) => TextSpan | null
 
+/** The same in steps, since a text can be as long as a book, and have the name everywhere. */
+type SearchMention = (text: string, name: string) => Generator<void, TextSpan | null, void>
+
+const keyOf = (text: string): string => searchKey(text).replace(/[^\S\n]/g, " ")
+
+/** Returns a function that finds the places of a name in the text. */
+const placesIn = (text: string) => {
+  const key = keyOf(text)
+  // Each letter has its place in the key, unless accents are written as letters of their own.
+  return (name: string): Iterable<TextSpan> =>
+    key.length === text.length && name
+      ? findExactly(key, keyOf(name))
+      : findInText(text, name, false)
+}
+
+/** Tells whether a name covers a place. The places have to be asked for from left to right. */
+const coverBy = (places: Iterable<TextSpan>) => {
+  const rest = places[Symbol.iterator]()
+  let next = rest.next()
+  return (from: number, to: number): boolean => {
+    while (!next.done && next.value[1] < to) next = rest.next()
+    return !next.done && next.value[0] <= from
+  }
+}
+
 /**
  * A name within a longer word is no mention, nor is one within the longer name of another note: "王小明"
  * doesn't mean "小明".
  */
-export const mentionFinder = (longerNames: readonly string[]): FindMention => {
-  const longer = longerNames.map(name => ({ name, key: searchKey(name) }))
-  return (text, name) => {
-    let taken: readonly TextSpan[] | undefined
-    for (const [from, to] of findInText(text, name, false)) {
+export const mentionSearch = (longerNames: readonly string[]): SearchMention => {
+  let last: { readonly text: string; readonly places: ReturnType<typeof placesIn> } | undefined
+  return function* (text, name) {
+    if (last?.text !== text) last = { text, places: placesIn(text) }
+    const { places } = last
+    let covers: readonly ReturnType<typeof coverBy>[] | undefined
+    for (const [from, to] of places(name)) {
+      yield
       if (isWithinWord(text, from) || isWithinWord(text, to)) continue
-      if (!taken) {
-        const key = searchKey(text)
-        taken = longer
-          .filter(other => other.name.length > name.length && key.includes(other.key))
-          .flatMap(other => [...findInText(text, other.name, false)])
+      covers ??= longerNames
+        .filter(other => other.length > name.length)
+        .map(other => coverBy(places(other)))
+      let isCovered = false
+      for (const isCovering of covers) {
+        yield
+        isCovered ||= isCovering(from, to)
       }
-      if (!taken.some(([start, end]) => start <= from && to <= end)) return [from, to]
+      if (!isCovered) return [from, to]
     }
     return null
+  }
+}
+
+export const mentionFinder = (longerNames: readonly string[]): FindMention => {
+  const search = mentionSearch(longerNames)
+  return (text, name) => {
+    const steps = search(text, name)
+    let step = steps.next()
+    while (!step.done) step = steps.next()
+    return step.value
   }
 }

@@ -25,7 +25,10 @@ export const isWithinWord = (text: string, at: number): boolean =>
 /** Whether one of the text's words begins with `word`, or is that word if `isWhole`. */
 export const hasWord = (text: string, word: string, isWhole: boolean): boolean => {
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {
-    if (!isWithinWord(text, at) && !(isWhole && isWithinWord(text, at + word.length))) return true
+    const isWithin = isWithinWord(text, at)
+    if (!isWithin && !(isWhole && isWithinWord(text, at + word.length))) return true
+    // No other place in this word begins one. A text can have the letters in all of its words.
+    if (isWithin) while (at + 1 < text.length && isSpacedAt(text, at + 1)) at++
   }
   return false
 }
