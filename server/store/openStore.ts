@@ -44,8 +44,6 @@ export interface Store extends RowStore {
    * that removes it.
    */
   onCommit(listener: (buckets: ReadonlySet<string>) => void): () => void
-  /** Calls the listener when changes are undone. Values that were read in between may be wrong. */
-  onRollback(listener: () => void): void
   close(): void
 }
 
@@ -86,20 +84,10 @@ export const openStore = (dataDir: string): Store => {
   const rows = createRowStore(db, bucket => changed.add(bucket))
   const run = db.transaction((work: () => unknown) => work())
 
-  const undoneListeners: (() => void)[] = []
-  const attempt = <T>(write: () => unknown): T => {
-    try {
-      return write() as T
-    } catch (error) {
-      for (const listener of undoneListeners) listener()
-      throw error
-    }
-  }
-
   const transaction = <T>(work: () => T): T => {
-    if (db.inTransaction) return attempt(() => run(work))
+    if (db.inTransaction) return run(work) as T
     changed = new Set()
-    const result = attempt<T>(() => run.immediate(work))
+    const result = run.immediate(work) as T
     if (changed.size > 0) for (const listener of [...listeners]) listener(changed)
     return result
   }
@@ -134,9 +122,6 @@ export const openStore = (dataDir: string): Store => {
     onCommit: listener => {
       listeners.add(listener)
       return () => listeners.delete(listener)
-    },
-    onRollback: listener => {
-      undoneListeners.push(listener)
     },
     close: () => db.close(),
   }

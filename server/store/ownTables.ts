@@ -65,6 +65,16 @@ export const uploadSchema = `
     object_id TEXT PRIMARY KEY, due_at TEXT NOT NULL
   ) WITHOUT ROWID;
 
+  -- The keys of the titles and aliases in each space, up to a version of its objects.
+  CREATE TABLE IF NOT EXISTS object_names (
+    space_id TEXT NOT NULL, key TEXT NOT NULL, object_id TEXT NOT NULL,
+    PRIMARY KEY (space_id, key, object_id)
+  ) WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS object_names_object ON object_names (object_id);
+  CREATE TABLE IF NOT EXISTS named_spaces (
+    space_id TEXT PRIMARY KEY, version INTEGER NOT NULL
+  ) WITHOUT ROWID;
+
   CREATE INDEX IF NOT EXISTS objects_version ON objects (space_id, version);
 `
 

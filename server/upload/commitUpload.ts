@@ -141,7 +141,7 @@ function* inSafeOrder({ rows }: Upload): Steps<RowChange[]> {
 const pieceRows = 50
 
 /** In characters. */
-const pieceLength = 40_000
+const pieceLength = 60_000
 
 /** Splits the changes into pieces. Other requests are answered in between. */
 function* inPieces(changes: readonly RowChange[]): Generator<readonly RowChange[]> {
@@ -149,7 +149,7 @@ function* inPieces(changes: readonly RowChange[]): Generator<readonly RowChange[
   let length = 0
   for (const change of changes) {
     piece.push(change)
-    length += String(change.after.content).length
+    for (const value of Object.values(change.after)) length += String(value).length
     if (piece.length < pieceRows && length < pieceLength) continue
     yield piece
     piece = []

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto"
 import { classIds, datedKeys, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
@@ -13,39 +14,31 @@ import { isObjectThere, isSet, refuseLate, type Upload } from "./uploadSession.t
  * devices rename the same note or tag is decided in `mergeRow.ts`.
  */
 
-/** An index of objects by the keys of their names. */
-interface NameIndex {
-  readonly keysOf: Map<string, readonly string[]>
-  readonly idsOf: Map<string, Set<string>>
-}
-
-const emptyIndex = (): NameIndex => ({ keysOf: new Map(), idsOf: new Map() })
-
-/** The names of the stored objects in a space. */
-interface StoredNames extends NameIndex {
-  /** The highest version that is in the index. */
-  version: number
-}
-
-const indexes = perStore(store => {
-  const bySpace = new Map<string, StoredNames>()
-  /** The spaces that were read since the last commit. Their index may have changes that are undone later. */
-  const unsure = new Set<string>()
-  store.onCommit(() => unsure.clear())
-  store.onRollback(() => {
-    for (const spaceId of unsure) bySpace.delete(spaceId)
-    unsure.clear()
-  })
-  return { bySpace, unsure }
-})
-
-const changedObjects = perStore(({ db }) =>
-  db.prepare<[string, number, number], Row>(
-    `SELECT rowid AS place, id, title, class_id, properties, deleted_at, purged_at, version
-     FROM objects WHERE space_id = ? AND (version, rowid) > (?, ?)
+/** The names of the stored objects lie in the database, since all spaces together can have millions. */
+const statements = perStore(({ db }) => ({
+  readUntil: db
+    .prepare<[string], number>("SELECT version FROM named_spaces WHERE space_id = ?")
+    .pluck(),
+  setReadUntil: db.prepare<[string, number]>(
+    "INSERT OR REPLACE INTO named_spaces (space_id, version) VALUES (?, ?)",
+  ),
+  changed: db.prepare<[string, number, number], { place: number; id: string; version: number }>(
+    `SELECT rowid AS place, id, version FROM objects WHERE space_id = ? AND (version, rowid) > (?, ?)
      ORDER BY version, rowid LIMIT 1000`,
   ),
-)
+  keys: db
+    .prepare<[string], string>("SELECT key FROM object_names WHERE object_id = ? ORDER BY key")
+    .pluck(),
+  ids: db
+    .prepare<[string, string], string>(
+      "SELECT object_id FROM object_names WHERE space_id = ? AND key = ?",
+    )
+    .pluck(),
+  add: db.prepare<[string, string, string]>(
+    "INSERT OR IGNORE INTO object_names (space_id, key, object_id) VALUES (?, ?, ?)",
+  ),
+  drop: db.prepare<[string]>("DELETE FROM object_names WHERE object_id = ?"),
+}))
 
 const toRecord = (row: Row): ObjectRecord => ({
   id: row.id,
@@ -57,10 +50,14 @@ const toRecord = (row: Row): ObjectRecord => ({
   ...((isSet(row.deleted_at) || isSet(row.purged_at)) && { deletedAt: 1 }),
 })
 
+/** In characters. Longer keys are stored as their digests. */
+const longestKey = 200
+
 /** The key of a name. Tags have their own, so a tag and a note can share a name. */
 const nameKey = (name: string, classId: unknown): string => {
   const key = titleKey(name)
-  return classId === classIds.tag && key !== "" ? `# ${key}` : key
+  const short = key.length > longestKey ? createHash("sha256").update(key).digest("base64") : key
+  return classId === classIds.tag && key !== "" ? `# ${short}` : short
 }
 
 const keysOf = (row: Row): readonly string[] => {
@@ -70,35 +67,24 @@ const keysOf = (row: Row): readonly string[] => {
   return [String(row.title), ...aliases].map(name => nameKey(name, row.class_id))
 }
 
-/** Replaces the object's names in the index. */
-const indexNames = ({ keysOf: known, idsOf }: NameIndex, row: Row): void => {
-  for (const key of known.get(row.id) ?? []) idsOf.get(key)?.delete(row.id)
-  const keys = keysOf(row)
-  known.set(row.id, keys)
-  for (const key of keys) {
-    const ids = idsOf.get(key)
-    if (ids) ids.add(row.id)
-    else idsOf.set(key, new Set([row.id]))
-  }
-}
-
-/** Updates the index of a space with the objects that have changed since the last call. */
-function* indexOf(store: Store, spaceId: string): Steps<NameIndex> {
-  const { bySpace, unsure } = indexes(store)
-  let index = bySpace.get(spaceId)
-  if (!index) bySpace.set(spaceId, (index = { ...emptyIndex(), version: 0 }))
-  unsure.add(spaceId)
-  let { version } = index
-  const readAfter = (place: number) => changedObjects(store).all(spaceId, version, place)
+/** Stores the names of the objects in a space that have changed since the last call. */
+function* storeNames(store: Store, spaceId: string): Steps<void> {
+  const sql = statements(store)
+  let version = sql.readUntil.get(spaceId) ?? 0
+  const readAfter = (place: number) => sql.changed.all(spaceId, version, place)
   // Reads the rows of the last version again, since one upload can write them in several steps.
-  for (let rows = readAfter(0); rows.length > 0; rows = readAfter(Number(rows.at(-1)!.place))) {
-    yield
-    unsure.add(spaceId)
-    for (const row of rows) indexNames(index, row)
-    version = Number(rows.at(-1)!.version)
+  for (let rows = readAfter(0); rows.length > 0; rows = readAfter(rows.at(-1)!.place)) {
+    for (const { id } of rows) {
+      yield
+      const keys = [...new Set(keysOf(store.readRow("objects", id)!))]
+      const known = sql.keys.all(id)
+      if (keys.length === known.length && keys.every(key => known.includes(key))) continue
+      sql.drop.run(id)
+      for (const key of keys) sql.add.run(spaceId, key, id)
+    }
+    version = rows.at(-1)!.version
   }
-  index.version = version
-  return index
+  sql.setReadUntil.run(spaceId, version)
 }
 
 const datedClasses: ReadonlySet<unknown> = new Set([
@@ -113,9 +99,20 @@ const isDated = (object: ObjectRecord): boolean =>
 
 /** The names in a space after the upload. Each is found without a search through all. */
 function* createNames({ rows, store }: Upload, spaceId: string) {
-  const stored: NameIndex = yield* indexOf(store, spaceId)
-  const drafted = emptyIndex()
-  const add = (row: Row): void => indexNames(drafted, row)
+  yield* storeNames(store, spaceId)
+  const { ids } = statements(store)
+  /** The names of the objects that the upload has changed. */
+  const keysBy = new Map<string, readonly string[]>()
+  const idsBy = new Map<string, Set<string>>()
+  const add = (row: Row): void => {
+    const keys = keysOf(row)
+    keysBy.set(row.id, keys)
+    for (const key of keys) {
+      const known = idsBy.get(key)
+      if (known) known.add(row.id)
+      else idsBy.set(key, new Set([row.id]))
+    }
+  }
   for (const { after } of rows.changes("objects")) {
     yield
     if (after.space_id === spaceId) add(after)
@@ -129,10 +126,10 @@ function* createNames({ rows, store }: Upload, spaceId: string) {
   ): string | undefined => {
     const key = nameKey(name, class_id)
     if (key === "") return undefined
-    for (const { idsOf } of [stored, drafted]) {
-      for (const other of idsOf.get(key) ?? []) {
-        const keys = drafted.keysOf.get(other) ?? stored.keysOf.get(other)
-        if (other !== id && keys?.includes(key) && isMeant(other)) return other
+    for (const others of [ids.iterate(spaceId, key), idsBy.get(key) ?? []]) {
+      for (const other of others) {
+        const hasName = keysBy.get(other)?.includes(key) ?? true
+        if (other !== id && hasName && isMeant(other)) return other
       }
     }
     return undefined

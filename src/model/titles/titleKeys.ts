@@ -68,12 +68,15 @@ const computeKey = (text: string): string => {
 
 const keys = new Map<string, string>()
 const keyLimit = 60_000
+/** In characters. Keys of longer texts aren't kept, as thousands of them would take all memory. */
+const longestKept = 1000
 
 /** Two names are the same name when their keys are equal: "第 3 章" is "第3章". */
 export const titleKey = (text: string): string => {
   let key = keys.get(text)
   if (key === undefined) {
     key = computeKey(text)
+    if (text.length > longestKept) return key
     if (keys.size > keyLimit) keys.clear()
     keys.set(text, key)
   }
