@@ -1,6 +1,9 @@
 // What others notice while one account asks for as much as it can.
-import { fork } from "node:child_process"
+import { fork, spawn } from "node:child_process"
 import { once } from "node:events"
+import { mkdtemp, rm } from "node:fs/promises"
+import { tmpdir } from "node:os"
+import { join } from "node:path"
 import { fileURLToPath } from "node:url"
 import Database from "better-sqlite3"
 import { pause } from "#shared/lib/pause.ts"
@@ -16,11 +19,41 @@ import { burdens } from "../harness/burdens.ts"
 import { folderOf } from "../harness/importPackages.ts"
 import { memoryOf } from "../harness/processes.ts"
 import { importPackage } from "../harness/strangerBurdens.ts"
-import { startTestServer, type TestServer } from "../harness/testServer.ts"
+import type { TestServer } from "../harness/testServer.ts"
+import { databaseIn } from "../server/store/dataFolder.ts"
 import { elapsed, type Figure } from "./figure.ts"
 
+type BuiltServer = Pick<TestServer, "url" | "port" | "pid" | "database" | "close">
+
+/** What Node takes on a machine with 1 GB. On a larger one it lets more lie before it tidies up. */
+const heapOfSmallMachine = "--max-old-space-size=512"
+
+/** The built server, as people run it: from its sources, each import would first wait for a compiler. */
+const startBuiltServer = async (): Promise<BuiltServer> => {
+  const dataDir = await mkdtemp(join(tmpdir(), "morvi-neighbours-"))
+  const script = fileURLToPath(new URL("../dist/server/main.js", import.meta.url))
+  const child = spawn(process.execPath, [heapOfSmallMachine, script], {
+    env: { ...process.env, PORT: "0", DATA_DIR: dataDir },
+    stdio: ["ignore", "pipe", "inherit"],
+  })
+  const ended = once(child, "exit")
+  const [greeting] = (await once(child.stdout, "data")) as [Buffer]
+  const url = /http:\/\/[^/]+/.exec(greeting.toString())![0]
+  return {
+    url,
+    port: Number(new URL(url).port),
+    pid: child.pid,
+    database: databaseIn(dataDir),
+    close: async () => {
+      child.kill("SIGKILL")
+      await ended
+      await rm(dataDir, { recursive: true, force: true, maxRetries: 5 })
+    },
+  }
+}
+
 /** Somebody else writes, looks for it, opens the page, and asks for what the sync client asks for. */
-const watchNeighbour = (server: TestServer, account: Account) => {
+const watchNeighbour = (server: BuiltServer, account: Account) => {
   const { cookie } = account
   let longest = 0
   let memory = 0
@@ -57,14 +90,14 @@ const watchNeighbour = (server: TestServer, account: Account) => {
   }
 }
 
-const bear = async (name: string, { url, port }: TestServer): Promise<void> => {
+const bear = async (name: string, { url, port }: BuiltServer): Promise<void> => {
   const script = fileURLToPath(new URL("../harness/burdenProcess.ts", import.meta.url))
   const options = { execArgv: ["--import", "tsx"] }
   const [code] = await once(fork(script, [name, JSON.stringify({ url, port })], options), "exit")
   if (code !== 0) throw new Error(`"${name}" failed`)
 }
 
-const statusOf = (server: TestServer, table: string, { id }: Account): unknown => {
+const statusOf = (server: BuiltServer, table: string, { id }: Account): unknown => {
   const db = new Database(server.database, { readonly: true })
   try {
     const sql = `SELECT status FROM ${table} WHERE user_id = ? ORDER BY created_at DESC`
@@ -75,7 +108,7 @@ const statusOf = (server: TestServer, table: string, { id }: Account): unknown =
 }
 
 /** The time until somebody has one note imported, and then all notes exported. */
-const moveOneNote = async (server: TestServer, account: Account) => {
+const moveOneNote = async (server: BuiltServer, account: Account) => {
   const isDone = async (table: string) => {
     while (statusOf(server, table, account) !== "done") await pause(50)
   }
@@ -94,7 +127,7 @@ const moveOneNote = async (server: TestServer, account: Account) => {
 
 /** What somebody else notices of one burden. */
 const measureBurden = async (
-  server: TestServer,
+  server: BuiltServer,
   neighbour: Account,
   name: string,
 ): Promise<Figure[]> => {
@@ -115,14 +148,10 @@ const measureBurden = async (
   ]
 }
 
-/** What Node takes on a machine with 1 GB. On a larger one it lets more lie before it tidies up. */
-const heapOfSmallMachine = "--max-old-space-size=512"
-
 /** `words`: parts of the names of the wanted burdens. Without any, all are measured. */
 export const run = async function* (words: readonly string[]): AsyncGenerator<Figure> {
   const isWanted = (name: string) => words.length === 0 || words.some(word => name.includes(word))
-  process.env.NODE_OPTIONS = heapOfSmallMachine
-  const server = await startTestServer({ place: "own process" })
+  const server = await startBuiltServer()
   try {
     const neighbour = await openWriter(server, "Neighbour")
     for (const name of Object.keys(burdens).filter(isWanted)) {

@@ -5,7 +5,7 @@
 import { createFairLine } from "./turns.ts"
 
 export interface Lane {
-  /** How much is done here at the same time. */
+  /** How much is done here at the same time, each for somebody else. */
   readonly places: number
   /** After this time, work gives its place to somebody else's that waits for one. */
   readonly shareMs: number
@@ -35,30 +35,38 @@ type LaneWork<Rule, Result> = (lane: Rule, checkTime: () => void) => Promise<Res
 
 const openLane = <Rule extends Lane>(rule: Rule) => {
   const waiting = createFairLine<() => void>()
-  let taken = 0
+  /** The owners of the work that is being done. */
+  const inside = new Set<string>()
+  const isOutside = (owner: string) => !inside.has(owner)
   /** Whether somebody is leaving for the one who waits. */
   let isGivingWay = false
-  const leave = () => {
+  const leave = (owner: string) => {
     isGivingWay = false
-    const next = waiting.take()
-    if (next) next()
-    else taken--
+    inside.delete(owner)
+    waiting.take(isOutside)?.()
   }
   return async <Result>(owner: string, shareMs: number, work: LaneWork<Rule, Result>) => {
-    if (taken < rule.places) taken++
-    else await new Promise<void>(resolve => waiting.add(owner, resolve))
+    if (inside.size < rule.places && isOutside(owner)) inside.add(owner)
+    else {
+      await new Promise<void>(resolve =>
+        waiting.add(owner, () => {
+          inside.add(owner)
+          resolve()
+        }),
+      )
+    }
     let start: number | undefined
     try {
       return await work(rule, () => {
         start ??= performance.now()
         const time = performance.now() - start
         if (time > rule.limitMs) throw new NeedsMore("time")
-        if (time < shareMs || isGivingWay || !waiting.hasOthers(owner)) return
+        if (time < shareMs || isGivingWay || !waiting.has(isOutside)) return
         isGivingWay = true
         throw new GivesWay()
       })
     } finally {
-      leave()
+      leave(owner)
     }
   }
 }

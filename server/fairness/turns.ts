@@ -4,11 +4,13 @@ import { createQueue, type Queue } from "#shared/lib/queue.ts"
 /** Work that waits, by whose it is. */
 interface FairLine<Work> {
   add(owner: string, work: Work): void
-  /** Takes the next work. Its owner's further work comes after one of each other owner. */
-  take(): Work | undefined
+  /**
+   * Takes the next work, of owners that may go on now. Its owner's further work comes after one of each other
+   * owner.
+   */
+  take(mayGo?: (owner: string) => boolean): Work | undefined
   isEmpty(): boolean
-  /** Whether somebody else's work is waiting. */
-  hasOthers(owner: string): boolean
+  has(isMeant: (owner: string) => boolean): boolean
 }
 
 export const createFairLine = <Work>(): FairLine<Work> => {
@@ -19,17 +21,18 @@ export const createFairLine = <Work>(): FairLine<Work> => {
       if (works) works.push(work)
       else waiting.set(owner, [work])
     },
-    take: () => {
-      const [first] = waiting
-      if (!first) return undefined
-      const [owner, works] = first
-      waiting.delete(owner)
-      const work = works.shift()
-      if (works.length > 0) waiting.set(owner, works)
-      return work
+    take: (mayGo = () => true) => {
+      for (const [owner, works] of waiting) {
+        if (!mayGo(owner)) continue
+        waiting.delete(owner)
+        const work = works.shift()
+        if (works.length > 0) waiting.set(owner, works)
+        return work
+      }
+      return undefined
     },
     isEmpty: () => waiting.size === 0,
-    hasOthers: owner => waiting.size > (waiting.has(owner) ? 1 : 0),
+    has: isMeant => [...waiting.keys()].some(isMeant),
   }
 }
 

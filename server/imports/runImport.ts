@@ -54,21 +54,18 @@ const serverMegabytes = getHeapStatistics().heap_size_limit / 1024 ** 2
 
 const isSmallMachine = serverMegabytes < 1500
 
-/** Each import needs a processor and much memory. */
-const places = isSmallMachine ? 1 : 2
-
-/** All imports together get half of what the server has. 10,000 notes need 100 MB. */
+/** All imports together get less than the server has. 10,000 notes need 100 MB. */
 const longMegabytes = Math.round(serverMegabytes / (isSmallMachine ? 3 : 6))
 
 const shortLane: ImportLane = {
-  places,
+  places: 2,
   shareMs: 1000,
   limitMs: 60_000,
   heapMegabytes: Math.round(longMegabytes / 2),
 }
 
 const longLane: ImportLane = {
-  places,
+  places: isSmallMachine ? 1 : 2,
   shareMs: 10_000,
   limitMs: 3_600_000,
   heapMegabytes: longMegabytes,
