@@ -20,6 +20,6 @@ export default defineConfig({
     expect: { poll: { timeout: 45_000 } },
     sequence: { sequencer: slowFirst(path => slow.test(path)) },
     maxWorkers: "100%",
-    setupFiles: ["harness/ownCores.ts", "e2e/afterEachTest.ts"],
+    setupFiles: ["harness/ownCores.ts", "e2e/afterFailedTest.ts"],
   },
 })

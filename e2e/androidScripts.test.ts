@@ -1,6 +1,7 @@
 import { fileURLToPath } from "node:url"
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { openForAllTests } from "./beginAnew.ts"
 import { openApp, openPage, type TestApp, waitUntilSaved } from "./browser.ts"
 
 const scripts = ["appearance", "download", "navigation", "offline", "viewport"]
@@ -23,7 +24,11 @@ const take = (type: string): Message[] => {
 
 beforeAll(async () => {
   app = await openApp()
-  const device = await app.openDevice("Android", { viewport: { width: 393, height: 852 } })
+})
+openForAllTests(async () => {
+  heard = []
+  const viewport = { width: 393, height: 852 }
+  const device = await app.openDevice("Android", { viewport, isShared: true })
   await device.exposeFunction("hear", (text: string) => void heard.push(JSON.parse(text)))
   await device.addInitScript("globalThis.morviAndroid = { postMessage: text => hear(text) }")
   for (const name of scripts) {
@@ -37,6 +42,7 @@ beforeAll(async () => {
   page = await openPage(device)
   await waitUntilSaved(page)
   await page.locator("[data-first-sync]").waitFor({ state: "detached" })
+  return device
 })
 afterAll(() => app.close())
 

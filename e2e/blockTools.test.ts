@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
+import { openForAllTests } from "./beginAnew.ts"
 import {
   collectErrors,
   openApp,
@@ -34,12 +35,15 @@ const notes = [
 
 beforeAll(async () => {
   app = await openApp({}, { hasScrollBars: true })
+})
+openForAllTests(async () => {
   const permissions = ["clipboard-read", "clipboard-write"]
-  const seeded = await openWithNotes(app, "Ann", notes, { permissions })
+  const seeded = await openWithNotes(app, "Ann", notes, { permissions, isShared: true })
   ids = seeded.ids
   page = await openNote(seeded.device, ids.Menu)
   errors = collectErrors(page)
   await waitUntilSaved(page)
+  return seeded.device
 })
 afterAll(() => app?.close())
 afterEach(() => expect(errors).toEqual([]))

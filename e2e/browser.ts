@@ -10,8 +10,8 @@ import {
 import { onTestFinished, TestRunner } from "vitest"
 import { createAccount } from "../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../harness/testServer.ts"
+import { afterFailedTests } from "./beginAnew.ts"
 import { chromiumArgs, chromiumPath } from "./chromiumPath.ts"
-import { shareWithNextTests } from "./sharedDevices.ts"
 
 type ServerOptions = NonNullable<Parameters<typeof startTestServer>[0]>
 
@@ -51,7 +51,6 @@ export const appDir = process.env.APP_DIR ?? fileURLToPath(new URL("../dist/app"
 const closeAfterTest = (device: BrowserContext): void => {
   const test = TestRunner.getCurrentTest()
   if (test && !test.concurrent) onTestFinished(() => device.close())
-  else shareWithNextTests(device)
 }
 
 /**
@@ -80,7 +79,12 @@ export const openApp = async (
     throw new Error("the application is not built: npm run build")
   })
   const server = await startTestServer({ appDir, ...options })
-  const devices: BrowserContext[] = []
+  const devices = new Set<BrowserContext>()
+  const closeDevices = () => Promise.all([...devices].map(device => device.close()))
+  const forget = afterFailedTests(async () => {
+    await closeDevices()
+    await server.beginAnew()
+  })
   return {
     server,
     openDevice: async (name = "Ann", options = {}) => {
@@ -107,9 +111,9 @@ export const openApp = async (
       const device = isPrivate
         ? await openPrivate()
         : await chromium.launchPersistentContext("", { ...start, ...profile })
-      devices.push(device)
-      if (isShared) shareWithNextTests(device)
-      else closeAfterTest(device)
+      devices.add(device)
+      device.once("close", () => devices.delete(device))
+      if (!isShared) closeAfterTest(device)
       device.setDefaultTimeout(45_000)
       await device.addInitScript(ignoreInstallOffers)
       if (storageState) await device.setStorageState(storageState)
@@ -117,7 +121,8 @@ export const openApp = async (
       return device
     },
     close: async () => {
-      await Promise.all(devices.map(device => device.close()))
+      forget()
+      await closeDevices()
       await server.close()
     },
   }

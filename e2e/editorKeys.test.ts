@@ -1,12 +1,14 @@
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterAll, expect, test } from "vitest"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
+import { openForAllTests } from "./beginAnew.ts"
 import { drawSpecs } from "./outlineModel.ts"
 import { asOnMac, openPlayground, type Playground } from "./playground.ts"
 
 let playground: Playground
 
-beforeAll(async () => {
+openForAllTests(async () => {
   playground = await openPlayground()
+  return playground.page.context()
 })
 
 afterAll(() => playground?.close())

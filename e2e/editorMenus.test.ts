@@ -1,13 +1,15 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest"
+import { afterAll, beforeEach, expect, test } from "vitest"
 import { pause } from "#shared/lib/pause.ts"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
+import { openForAllTests } from "./beginAnew.ts"
 import { press as pressKey } from "./fastHand.ts"
 import { openPlayground, type Playground } from "./playground.ts"
 
 let playground: Playground
 
-beforeAll(async () => {
+openForAllTests(async () => {
   playground = await openPlayground()
+  return playground.page.context()
 })
 
 afterAll(() => playground?.close())

@@ -1,13 +1,15 @@
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterAll, expect, test } from "vitest"
 import type { InlineContent, TextNode } from "../src/model/content/inlineContent.ts"
+import { openForAllTests } from "./beginAnew.ts"
 import { openPlayground, type Playground } from "./playground.ts"
 
 let playground: Playground
 
-beforeAll(async () => {
+openForAllTests(async () => {
   playground = await openPlayground("editor.html?tools")
   const record = { hexcode: "1", emoji: "😂", label: "joy", tags: ["laugh"], group: 0, version: 1 }
   await playground.page.route("**/app/emojibase/**", route => route.fulfill({ json: [record] }))
+  return playground.page.context()
 })
 
 afterAll(() => playground?.close())

@@ -1,11 +1,13 @@
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterAll, expect, test } from "vitest"
 import type { BlockKind } from "../src/model/blocks/blockKinds.ts"
+import { openForAllTests } from "./beginAnew.ts"
 import { openPlayground, type Playground } from "./playground.ts"
 
 let playground: Playground
 
-beforeAll(async () => {
+openForAllTests(async () => {
   playground = await openPlayground()
+  return playground.page.context()
 })
 
 afterAll(() => playground?.close())

@@ -1,14 +1,5 @@
 import type { BrowserContext, Disposable, Page } from "playwright-core"
-import {
-  afterAll,
-  beforeAll,
-  beforeEach,
-  describe,
-  expect,
-  onTestFailed,
-  onTestFinished,
-  test,
-} from "vitest"
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from "vitest"
 import { createAccount } from "../harness/testClient.ts"
 import type { Reply } from "../server/http/reply.ts"
 import {
@@ -71,15 +62,19 @@ const empty = async (device: BrowserContext) => {
   await browser.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" })
 }
 
+const openForOthers = async () => {
+  const device = await app.openDevice(null, { isShared: true, colorScheme: "light" })
+  device.once("close", () => {
+    emptied = undefined
+  })
+  return device
+}
+
 /** A device on which nobody was before. Emptying a browser is quicker than starting one. */
 const openEmpty = async (name: string | null = "Ann"): Promise<BrowserContext> => {
-  const device = emptied ?? (await app.openDevice(null, { isShared: true, colorScheme: "light" }))
-  emptied = undefined
-  onTestFinished(async ({ task }) => {
-    if (task.result?.state === "fail") return device.close()
-    await empty(device)
-    emptied = device
-  })
+  emptied ??= await openForOthers()
+  const device = emptied
+  onTestFinished(({ task }) => (task.result?.state === "fail" ? undefined : empty(device)))
   if (name !== null) await signIn(device, app.server, name)
   return device
 }
@@ -372,11 +367,10 @@ describe("with notes on the device", () => {
 
   const openNotesOf = async (name: string): Promise<Page> => {
     const page =
-      lastPage?.name === name
+      lastPage?.name === name && !lastPage.page.isClosed()
         ? lastPage.page
         : await openReady(await app.openDevice(name, { isShared: true }))
     lastPage = undefined
-    onTestFailed(() => page.context().close())
     // Today's note is only created once the server has said that there is none yet.
     await waitUntilSaved(page)
     return page

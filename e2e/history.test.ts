@@ -1,4 +1,4 @@
-import type { BrowserContext, Page } from "playwright-core"
+import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import {
   accessProblems,
@@ -12,13 +12,9 @@ import {
 } from "./browser.ts"
 
 let app: TestApp
-let device: BrowserContext
-let other: BrowserContext
 
 beforeAll(async () => {
   app = await openApp()
-  device = await app.openDevice()
-  other = await app.openDevice()
 })
 afterAll(() => app.close())
 
@@ -43,13 +39,13 @@ const serverKnows = (text: string) =>
     .toBe(1)
 
 test("a note goes back to an earlier version on all devices", async () => {
-  const page = await openReady(device)
+  const page = await openReady(await app.openDevice())
   const errors = collectErrors(page)
   await writeLine(page, "Buy bread")
   await writeLine(page, "Call Ada")
   await waitUntilSaved(page)
   await serverKnows("Call Ada")
-  const otherPage = await openReady(other)
+  const otherPage = await openReady(await app.openDevice())
   await otherPage.locator(outline).getByText("Call Ada").waitFor()
   letTimePass()
 
@@ -82,7 +78,7 @@ test("a note goes back to an earlier version on all devices", async () => {
 })
 
 test("lines that are copied from an earlier version come back as they were", async () => {
-  const page = await openReady(device, "/journal/2020-02-02", "main")
+  const page = await openReady(await app.openDevice("Ben"), "/journal/2020-02-02", "main")
   await page.getByText("Start writing").click()
   await page.keyboard.type("[] Sow peas")
   await page.keyboard.press("Enter")

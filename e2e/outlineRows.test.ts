@@ -1,14 +1,16 @@
 import type { Locator, Page } from "playwright-core"
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterAll, expect, test } from "vitest"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
+import { openForAllTests } from "./beginAnew.ts"
 import { openPlayground, type Playground } from "./playground.ts"
 
 let playground: Playground
 let page: Page
 
-beforeAll(async () => {
+openForAllTests(async () => {
   playground = await openPlayground("outline.html?lang=en")
   page = playground.page
+  return playground.page.context()
 })
 
 afterAll(() => playground?.close())

@@ -1,6 +1,7 @@
 import type { Locator, Page } from "playwright-core"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
 import type { OutlineState } from "../src/model/store/outlineState.ts"
+import { openForAllTests } from "./beginAnew.ts"
 import {
   collectErrors,
   openApp,
@@ -44,14 +45,17 @@ let ids: SeededDevice["ids"]
 
 beforeAll(async () => {
   app = await openApp()
+})
+openForAllTests(async () => {
   const permissions = ["clipboard-read", "clipboard-write"]
   // A high window, since dragging near its edge scrolls.
   const viewport = { width: 1280, height: 1000 }
-  const seeded = await openWithNotes(app, "Ann", notes, { permissions, viewport })
+  const seeded = await openWithNotes(app, "Ann", notes, { permissions, viewport, isShared: true })
   ids = seeded.ids
   page = await openReady(seeded.device)
   errors = collectErrors(page)
   await waitUntilSaved(page)
+  return seeded.device
 })
 afterAll(() => app?.close())
 afterEach(() => expect(errors).toEqual([]))

@@ -3,9 +3,9 @@ import { inject } from "vitest"
 import type { BlockSpec } from "../src/model/blocks/block.ts"
 import type { TreeOp } from "../src/model/ops/treeOp.ts"
 import type { CaretRequest } from "../src/model/store/outlineState.ts"
+import { afterFailedTests } from "./beginAnew.ts"
 import { chromiumArgs, chromiumPath } from "./chromiumPath.ts"
 import { compose } from "./fastHand.ts"
-import { shareWithNextTests } from "./sharedDevices.ts"
 
 /** Functions that the page provides on `globalThis`. */
 interface PageTools {
@@ -46,8 +46,8 @@ export const openPlayground = async (
     executablePath: chromiumPath(),
     args: [...chromiumArgs, ...browserOptions],
   })
+  const forget = afterFailedTests(() => browser.close())
   const page = await browser.newPage({ locale: "en-US", reducedMotion: "reduce" })
-  shareWithNextTests(page.context())
   // The first page waits until the pages are built.
   await page.goto(inject("pagesUrl") + address, { timeout: 100_000 })
   await page.waitForSelector("[data-block-id]")
@@ -62,6 +62,9 @@ export const openPlayground = async (
     read: () => inPage(page, tools => tools.readSpecs(), null),
     dispatch: op => inPage(page, (tools, given) => void tools.dispatch(given), op),
     compose: (keys, text) => compose(devtools, keys, text),
-    close: () => browser.close(),
+    close: () => {
+      forget()
+      return browser.close()
+    },
   }
 }

@@ -4,6 +4,7 @@
  */
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { openForAllTests } from "./beginAnew.ts"
 import { collectErrors, openApp, openNote, outline, type TestApp, writeLine } from "./browser.ts"
 import { drawPicture, silence, type TestFile, textFile } from "./mediaFiles.ts"
 import { openWithNotes, type SeededDevice } from "./seedNotes.ts"
@@ -142,8 +143,10 @@ const cases = Object.entries(ways).flatMap(([name, way], index) => {
 
 beforeAll(async () => {
   app = await openApp()
+})
+openForAllTests(async () => {
   const notes = [{ title: "Garden" }, ...cases.map(({ title }) => ({ title, lines: [title] }))]
-  const seeded = await openWithNotes(app, "Putter", notes)
+  const seeded = await openWithNotes(app, "Putter", notes, { isShared: true })
   ids = seeded.ids
   const headers = { "access-control-allow-origin": "*" }
   await seeded.device.route(/cats\.example/, route => route.fulfill({ headers, body: "" }))
@@ -154,6 +157,7 @@ beforeAll(async () => {
   })
   page = await openNote(seeded.device, ids.Garden)
   errors = collectErrors(page)
+  return seeded.device
 })
 afterAll(() => app.close())
 

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from "vitest"
 import { defaultMergeChoices } from "#model/snapshots/mergePlan.ts"
 import { createAccount, openClient } from "../harness/testClient.ts"
 import { startPage } from "../harness/testDevices.ts"
+import { openForAllTests } from "./beginAnew.ts"
 import {
   goTo,
   openApp,
@@ -21,10 +22,14 @@ let home: string
 
 beforeAll(async () => {
   app = await openApp()
-  page = await openPage(await app.openDevice("Rita"), "/p/main")
+})
+openForAllTests(async () => {
+  const device = await app.openDevice("Rita", { isShared: true })
+  page = await openPage(device, "/p/main")
   await waitUntilSaved(page)
   await page.waitForURL(/#\/o\/[0-9a-f-]{36}$/)
   home = page.url().slice(-36)
+  return device
 })
 afterAll(() => app.close())
 

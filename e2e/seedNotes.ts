@@ -1,5 +1,4 @@
 import type { BrowserContext, Page } from "playwright-core"
-import { onTestFailed } from "vitest"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ClassDefinition } from "#model/objects/classDefinitions.ts"
@@ -143,8 +142,7 @@ export const waitForNotes = async (page: Page, ids: SeededDevice["ids"]): Promis
 
 /**
  * For tests that need no new device: the function shows the notes on a page that the tests of a file
- * share, where they take the place of those of the test before. After a failed test, the next one gets a
- * new device.
+ * share, where they take the place of those of the test before.
  */
 export const shareDevice = (
   app: () => TestApp,
@@ -155,6 +153,9 @@ export const shareDevice = (
   const openNew = async (notes: readonly SeededNote[], first: string): Promise<SharedDevice> => {
     const name = `Shared ${crypto.randomUUID().slice(0, 8)}`
     const { device, ids } = await openWithNotes(app(), name, notes, { ...options, isShared: true })
+    device.once("close", () => {
+      shared = undefined
+    })
     return { name, device, ids, page: await openNote(device, ids[first]) }
   }
 
@@ -181,16 +182,10 @@ export const shareDevice = (
   }
 
   return async (notes, first = notes[0]!.title) => {
-    const last = shared
-    shared = undefined
-    shared = await (last ? replaceNotes(last, notes, first) : openNew(notes, first))
-    const { device, page } = shared
-    onTestFailed(async () => {
-      shared = undefined
-      await device.close()
-    })
-    await page.locator(`${outline} [data-block-text]:not(:empty)`).first().waitFor()
-    return shared
+    const shown = await (shared ? replaceNotes(shared, notes, first) : openNew(notes, first))
+    shared = shown
+    await shown.page.locator(`${outline} [data-block-text]:not(:empty)`).first().waitFor()
+    return shown
   }
 }
 

@@ -3,6 +3,7 @@ import type { CDPSession, Page } from "playwright-core"
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test } from "vitest"
 import { newCustomClass } from "#model/objects/classDefinitions.ts"
 import type { PropertyDefinition, PropertyKind } from "#model/objects/propertyKinds.ts"
+import { openForAllTests } from "./beginAnew.ts"
 import {
   collectErrors,
   openApp,
@@ -57,6 +58,8 @@ let errors: string[]
 
 beforeAll(async () => {
   app = await openApp()
+})
+openForAllTests(async () => {
   const notes = [
     { title: "Acme", classId: company.id, lines: ["Soil and seeds", "more"] },
     { title: "Aside" },
@@ -68,11 +71,12 @@ beforeAll(async () => {
     { title: "Tabs 1000" },
     ...menuNotes,
   ]
-  const seeded = await openWithNotes(app, "Clerk", notes, {}, [company])
+  const seeded = await openWithNotes(app, "Clerk", notes, { isShared: true }, [company])
   ids = seeded.ids
   page = await openNote(seeded.device, ids.Acme)
   devtools = await page.context().newCDPSession(page)
   errors = collectErrors(page)
+  return seeded.device
 })
 afterAll(() => app.close())
 afterEach(() => expect(errors).toEqual([]))
@@ -803,8 +807,6 @@ test("an undo in a note out of sight leaves the caret where it is", async () => 
 })
 
 test("after a choice has taken the place of its button, Tab goes on from there", async () => {
-  // A second try of the test needs the button, too.
-  onTestFinished(() => page.getByRole("button", { name: "Remove “Elsewhere”" }).click())
   await goToNote()
   await page.getByRole("button", { name: "Add Rival" }).press("Enter")
   await page.keyboard.type("Elsewhere")

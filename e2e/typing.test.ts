@@ -1,15 +1,17 @@
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterAll, expect, test } from "vitest"
 import { createRandom } from "../harness/random.ts"
+import { openForAllTests } from "./beginAnew.ts"
 import { typeRandomly } from "./fastHand.ts"
 import { drawSpecs, OutlineModel } from "./outlineModel.ts"
 import { openPlayground, type Playground } from "./playground.ts"
 
 let playground: Playground
 
-beforeAll(async () => {
+openForAllTests(async () => {
   playground = await openPlayground()
   // Wide, so that no line wraps: the End key would stop at the wrap.
   await playground.page.setViewportSize({ width: 2400, height: 800 })
+  return playground.page.context()
 })
 
 afterAll(() => playground?.close())

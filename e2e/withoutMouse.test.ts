@@ -2,6 +2,7 @@
 import type { CDPSession, Locator, Page } from "playwright-core"
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { openForAllTests } from "./beginAnew.ts"
 import {
   accessProblems,
   collectErrors,
@@ -20,6 +21,8 @@ let errors: string[]
 
 beforeAll(async () => {
   app = await openApp()
+})
+openForAllTests(async () => {
   const notes = [
     { title: "Garden", lines: ["Soil", "Seeds"] },
     { title: "Plan", lines: ["Fence"] },
@@ -28,10 +31,11 @@ beforeAll(async () => {
     { title: "Buy eggs", classId: classIds.task },
     { title: "Compost", classId: classIds.concept },
   ]
-  const seeded = await openWithNotes(app, "Gardener", notes)
+  const seeded = await openWithNotes(app, "Gardener", notes, { isShared: true })
   ids = seeded.ids
   page = await openNote(seeded.device, ids.Garden)
   errors = collectErrors(page)
+  return seeded.device
 })
 afterAll(() => app?.close())
 afterEach(() => expect(errors).toEqual([]))

@@ -27,6 +27,8 @@ export interface TestServer {
   stop(): Promise<void>
   /** Starts it again with the same port and data. */
   restart(place?: Place): Promise<void>
+  /** Deletes its data and starts it again with the same port. */
+  beginAnew(): Promise<void>
   /**
    * Backs up the running server. Returns a function that restores this backup and starts the server
    * again.
@@ -128,6 +130,11 @@ export const startTestServer = async ({
     },
     stop,
     restart,
+    beginAnew: async () => {
+      await stop()
+      await rm(dataDir, { recursive: true, force: true })
+      await restart()
+    },
     database,
     backUp: async () => {
       const backup = await backUp(dataDir, join(folder, "backups"))
