@@ -20,6 +20,8 @@ export default defineConfig({
     expect: { poll: { timeout: 45_000 } },
     sequence: { sequencer: slowFirst(path => slow.test(path)) },
     maxWorkers: "100%",
+    // Chromium sets these while other threads of it read them. Unless they are there, one start in a hundred crashes.
+    env: { VK_ICD_FILENAMES: "none", FC_FONTATIONS: "1" },
     setupFiles: ["harness/ownCores.ts", "e2e/afterFailedTest.ts"],
   },
 })

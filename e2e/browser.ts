@@ -199,6 +199,17 @@ export const goTo = (page: Page, route: string): Promise<void> =>
     location.hash = hash
   }, route)
 
+/** As `goTo`, and waits until the page before has left the screen. */
+export const showPlace = async (page: Page, route: string): Promise<void> => {
+  await page.evaluate(async hash => {
+    if (location.hash === `#${hash}`) return
+    const isThere = new Promise(done => addEventListener("hashchange", done, { once: true }))
+    location.hash = hash
+    await isThere
+  }, route)
+  await page.locator("[data-stale]").waitFor({ state: "detached" })
+}
+
 export const openNote = (device: BrowserContext, id: string | undefined): Promise<Page> =>
   openReady(device, `/o/${id}`)
 

@@ -9,6 +9,10 @@ let playground: Playground
 
 openForAllTests(async () => {
   playground = await openPlayground()
+  // The list is loaded when it opens for the first time.
+  await edit("")
+  await type("/")
+  await playground.page.locator("[data-suggest]").waitFor()
   return playground.page.context()
 })
 

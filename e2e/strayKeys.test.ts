@@ -9,6 +9,7 @@ import {
   openApp,
   openNote,
   outline,
+  showPlace,
   type TestApp,
   titleField,
   writeLine,
@@ -81,12 +82,8 @@ openForAllTests(async () => {
 afterAll(() => app.close())
 afterEach(() => expect(errors).toEqual([]))
 
-const goTo = (place: string) =>
-  page.evaluate(hash => {
-    location.hash = hash
-  }, place)
 const go = async (place: string) => {
-  await goTo(place)
+  await showPlace(page, place)
   await page.locator("main [data-block-row], main [data-row]").first().waitFor()
 }
 const goToNote = async () => {
@@ -202,7 +199,7 @@ test("who has opened a note by the search, or added a task by a button, gives co
   }
   const addInList = async () => {
     // Tasks for today would be counted on the sidebar.
-    await goTo("/tasks?s=inbox")
+    await showPlace(page, "/tasks?s=inbox")
     await page.getByRole("button", { name: "New task" }).first().click()
     await enter(`Task ${Date.now()}`)
     await page.keyboard.press("Enter")
@@ -520,11 +517,11 @@ const beginnings: Readonly<Record<string, (pause: number) => Promise<unknown>>> 
     await enter("Summer")
   },
   "a template for lines": async () => {
-    await goTo("/templates")
+    await showPlace(page, "/templates")
     await page.getByRole("button", { name: "New block template" }).click()
   },
   "a template for notes": async () => {
-    await goTo("/templates")
+    await showPlace(page, "/templates")
     const templates = page.locator(`[data-templates="${company.id}"]`)
     await templates.getByRole("button", { name: "New template" }).click()
   },
@@ -635,7 +632,7 @@ test("with nothing typed, Tab leads from the journal's end to the controls of th
 })
 
 test("on a screen without a text a word gives one command at the most", async () => {
-  await goTo("/graph")
+  await showPlace(page, "/graph")
   await page.locator("canvas").first().waitFor()
   await page.keyboard.press("Escape")
   const { look, place } = await surroundings()
