@@ -805,6 +805,9 @@ test("an undo in a note out of sight leaves the caret where it is", async () => 
 
 test("after a choice has taken the place of its button, Tab goes on from there", async () => {
   await goToNote()
+  // Keys lead to a button only from outside the text.
+  await page.keyboard.press("Escape")
+  await page.keyboard.press("Escape")
   await page.getByRole("button", { name: "Add Rival" }).press("Enter")
   await page.keyboard.type("Elsewhere")
   await page.getByRole("option", { name: "Elsewhere" }).first().waitFor()
