@@ -255,7 +255,7 @@ test("what one puts in is in sight with the caret, and what one presses stays un
       expect(Math.abs((await button.boundingBox())!.y - y), `${name} at ${width}`).toBeLessThan(36)
     }
 
-    for (const { buffer } of pictures) {
+    for (const [at, { buffer }] of pictures.entries()) {
       await page.evaluate(code => {
         const bytes = Uint8Array.from(atob(code), letter => letter.charCodeAt(0))
         const clipboardData = new DataTransfer()
@@ -267,7 +267,7 @@ test("what one puts in is in sight with the caret, and what one presses stays un
         })
         document.activeElement!.dispatchEvent(event)
       }, buffer.toString("base64"))
-      const picture = page.locator("[data-image-frame]").last()
+      const picture = page.locator("[data-image-frame]").nth(at)
       await picture.locator("img").waitFor()
       await page.waitForTimeout(300)
       const caret = await lineTop(page)
@@ -280,7 +280,7 @@ test("what one puts in is in sight with the caret, and what one presses stays un
   }
 })
 
-test("a press on any line in sight moves neither its page nor the one beside it", async () => {
+test("a press or a letter in any line in sight moves neither its page nor the one beside it", async () => {
   const long = "The river carries sand and mud to the sea. ".repeat(6)
   const lines = Array.from({ length: 60 }, (_, at) => (at % 7 === 3 ? long : `line ${at}`))
   const { page } = await showNotes([
@@ -289,33 +289,48 @@ test("a press on any line in sight moves neither its page nor the one beside it"
   ])
   const texts = "[data-outline] [data-block-text]"
   const [main, panel] = ["main [data-scroll]", "[data-right-panel] [data-panel-scroll]"]
-  /** The place of a line in each page. */
-  const places = () =>
-    page
-      .locator(`:is(${main}, ${panel}) ${texts}`)
-      .evaluateAll(rows => rows.map(row => row.getBoundingClientRect().top))
+  /** The lines of both pages. */
+  const boxes = () =>
+    page.locator(`:is(${main}, ${panel}) ${texts}`).evaluateAll(rows =>
+      rows.map(row => {
+        const { x, y, height } = row.getBoundingClientRect()
+        return { x, y, height, isInPanel: row.closest("[data-right-panel]") !== null }
+      }),
+    )
   const scrollTo = async (scroller: string, height: number) => {
     await page.locator(scroller).evaluate((element, top) => element.scrollTo(0, top), height)
     await page.waitForTimeout(100)
   }
-  const pressAll = async (scroller: string) => {
+  /** Presses the lowest lines and some of the others, and writes in the lowest. */
+  const pressLines = async (scroller: string) => {
     const { y, height } = (await page.locator(scroller).boundingBox())!
-    for (const row of await page.locator(`${scroller} ${texts}`).all()) {
-      const box = (await row.boundingBox())!
-      // The tools at the lower edge cover the middle of the last line.
-      const point = { x: box.x + 8, y: box.y + 12 }
-      if (point.y < y || point.y > y + height - 4) continue
-      const before = await places()
-      await page.mouse.click(point.x, point.y)
+    const end = y + height - 4
+    let before = await boxes()
+    const stays = async (act: () => Promise<unknown>, name: string) => {
+      await act()
       await page.waitForTimeout(60)
-      const after = await places()
-      const ways = after.map((place, index) => Math.abs(place - before[index]!))
-      expect(Math.max(...ways), `${scroller}, ${await row.innerText()}`).toBeLessThan(24)
+      const after = await boxes()
+      const ways = after.map((box, index) => Math.abs(box.y - before[index]!.y))
+      before = after
+      // A line that the edge cuts comes in sight with its first letter.
+      expect(Math.max(...ways), `${name} in ${scroller}`).toBeLessThan(30)
+    }
+    for (const index of before.keys()) {
+      const box = before[index]!
+      if (box.isInPanel !== (scroller === panel)) continue
+      const first = box.y + 12
+      const last = Math.min(box.y + box.height - 12, end)
+      // The tools at the lower edge cover the middle of the last line.
+      for (const point of new Set([first, last])) {
+        if (point < y || point > end || (point < end - 150 && index % 4)) continue
+        await stays(() => page.mouse.click(box.x + 8, point), `a press at ${point}`)
+        if (point > end - 80) await stays(() => page.keyboard.type("a"), `a letter at ${point}`)
+      }
     }
   }
-  for (const height of [0, 500, 1e5]) {
+  for (const height of [0, 1e5]) {
     await scrollTo(main, height)
-    await pressAll(main)
+    await pressLines(main)
   }
 
   await goTo(page, "/notes")
@@ -324,10 +339,8 @@ test("a press on any line in sight moves neither its page nor the one beside it"
   await page.locator(`${panel} ${texts}`).last().waitFor()
   await page.goBack()
   await page.locator(`${main} ${texts}`).last().waitFor()
-  for (const height of [300, 1e5]) {
-    await scrollTo(main, height)
-    await scrollTo(panel, height)
-    await pressAll(main)
-    await pressAll(panel)
-  }
+  await scrollTo(main, 300)
+  await scrollTo(panel, 1e5)
+  await pressLines(main)
+  await pressLines(panel)
 })

@@ -35,7 +35,6 @@ import { moveOffsets } from "#model/store/places.ts"
 import type { StateListener } from "#model/store/stateStore.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
-import { coveredByKeyboard } from "#shared/lib/platform.ts"
 import { isRightToLeft } from "#shared/lib/textDirection.ts"
 import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content/schema.ts"
 import { closeSuggestions } from "../menus/suggestState.ts"
@@ -44,12 +43,18 @@ import { focusWithHeldText, isCaretComing, leaveComingCaret } from "../nextWord/
 import { closeFormatToolbar, showFormatToolbar } from "../toolbar/formatToolbarStore.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
 import { chooseSideOfWrap, placeCaret, readDomSelection, renewCaret, selectionIn } from "./caret.ts"
+import { measureRoomBeforeInput, roomAtEdges } from "./caretRoom.ts"
 import { afterComposition } from "./composition.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { holdsCode, textStart } from "./editorText.ts"
 import { composedText } from "./inputRules.ts"
 import { linkView, textReader } from "./textReader.ts"
-import { forgetFocusTime, markFocused, readInputBeforeKeys } from "./viewInternals.ts"
+import {
+  forgetFocusTime,
+  isMouseSelecting,
+  markFocused,
+  readInputBeforeKeys,
+} from "./viewInternals.ts"
 import "./editor.css"
 
 interface ActiveEditor {
@@ -376,19 +381,6 @@ const endEditingWithoutFocus = (view: EditorView): void => {
 const isOnChip = ({ target }: Event): boolean =>
   (textLinkAt(target)?.target.type ?? "url") !== "url"
 
-/**
- * How near the caret may come to the edges of the page, in pixels. Toolbars cover the lower edge, also
- * that of a table.
- */
-const roomAtEdges = {
-  top: 8,
-  right: 5,
-  get bottom() {
-    return Math.max(72, coveredByKeyboard() + (outlineStore.getState().editing?.cell ? 64 : 16))
-  },
-  left: 5,
-}
-
 /** Otherwise the keyboards of phones would correct code like prose. */
 const asTyped = { spellcheck: "false", autocorrect: "off", autocapitalize: "off" }
 
@@ -410,6 +402,7 @@ const sharedView = (): EditorView => {
     theView = createView()
     labelText(null)
     readInputBeforeKeys(theView)
+    measureRoomBeforeInput(theView)
   }
   return theView
 }
@@ -434,6 +427,8 @@ const createView = (): EditorView =>
     }),
     scrollThreshold: roomAtEdges,
     scrollMargin: roomAtEdges,
+    // The pointer shows where the caret goes. A drag beyond the edge scrolls the page in `dragSelect.ts`.
+    handleScrollToSelection: isMouseSelecting,
     dispatchTransaction: transaction => dispatchTransaction(sharedView(), transaction),
     handleDOMEvents: {
       compositionstart: () => {

@@ -12,6 +12,7 @@ interface Internals {
     lastKeyDispatched: boolean
     compositionEndedAt: number
     readonly lastKeyCode: number | null
+    readonly mouseSelecting: unknown
   }
   focused: boolean
 }
@@ -37,6 +38,10 @@ export const markFocused = (view: EditorView): void => {
 export const forgetFocusTime = (view: EditorView): void => {
   internalsOf(view).input.lastFocus = 0
 }
+
+/** Whether a press or a drag of the mouse is selecting text just now. */
+export const isMouseSelecting = (view: EditorView): boolean =>
+  Boolean(internalsOf(view).input.mouseSelecting)
 
 /** Keeps the view from repeating the effect of the last key, as it does for phones. */
 export const forgetKey = (view: EditorView): void => {
