@@ -320,14 +320,14 @@ export const SearchPage = () => {
                       data-list-card={object.id}
                       className="rounded-lg bg-muted/60 px-4 py-3"
                     >
-                      <header className="mb-1 flex items-center gap-2">
+                      <header className="mb-1 flex items-baseline gap-2">
                         <ObjectIcon
                           object={object}
-                          className={`flex-none ${classIconColor(object.objectClassId)}`}
+                          className={`my-0.5 flex-none self-start ${classIconColor(object.objectClassId)}`}
                         />
                         <ObjectLink
                           objectId={object.id}
-                          className="touch-tall min-w-0 truncate font-medium underline-offset-4 hover:underline"
+                          className="touch-tall min-w-0 wrap-anywhere font-medium underline-offset-4 hover:underline"
                         >
                           <PathTitle title={object.title} />
                         </ObjectLink>

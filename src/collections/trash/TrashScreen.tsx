@@ -129,9 +129,9 @@ export const TrashScreen = () => {
         <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
         <ObjectLink
           objectId={id}
-          className="touch-tall min-w-0 flex-1 truncate underline-offset-4 hover:underline"
+          className="flex min-w-0 flex-1 items-center self-stretch underline-offset-4 hover:underline"
         >
-          {title}
+          <span className="truncate max-md:line-clamp-2 max-md:whitespace-normal">{title}</span>
         </ObjectLink>
         <span
           className="flex-none text-xs text-muted-foreground"

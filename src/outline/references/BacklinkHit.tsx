@@ -27,13 +27,13 @@ interface BacklinkSourceProps {
 export const BacklinkSource = ({ source, classId, title, count, places }: BacklinkSourceProps) => {
   const object = useOutlineStore(({ objects }) => objects.get(source))
   return (
-    <header className="flex min-w-0 items-center gap-2">
-      <span className={`flex flex-none ${classIconColor(classId)}`}>
+    <header className="flex min-w-0 items-baseline gap-2">
+      <span className={`flex flex-none self-start py-0.5 ${classIconColor(classId)}`}>
         {object ? <ObjectIcon object={object} /> : <ClassIcon classId={classId} />}
       </span>
       <ObjectLink
         objectId={source}
-        className="touch-tall min-w-0 truncate font-medium underline-offset-4 hover:underline"
+        className="touch-tall min-w-0 wrap-anywhere font-medium underline-offset-4 hover:underline"
       >
         {title ? <PathTitle title={title} /> : source}
       </ObjectLink>

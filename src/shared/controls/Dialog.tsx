@@ -58,11 +58,11 @@ export const DialogCloseButton = () => (
 const focusable =
   'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex="0"], [contenteditable="true"]'
 
-/** While a dialog has no other control yet, the dialog itself gets the focus rather than its close button. */
-const skipCloseButton = (event: Event): void => {
+/** A dialog without a field gets the focus itself, since a ring around its first button would look chosen. */
+const skipButtons = (event: Event): void => {
   const dialog = event.currentTarget
   if (event.defaultPrevented || !(dialog instanceof HTMLElement)) return
-  if (!dialog.querySelector(focusable)?.matches("[data-dialog-close]")) return
+  if (!dialog.querySelector(focusable)?.matches("button")) return
   event.preventDefault()
   dialog.focus({ preventScroll: true })
 }
@@ -96,7 +96,7 @@ export const DialogContent = ({
         {...(!description && { "aria-describedby": undefined })}
         onOpenAutoFocus={event => {
           onOpenAutoFocus?.(event)
-          skipCloseButton(event)
+          skipButtons(event)
         }}
         onCloseAutoFocus={focus.onCloseAutoFocus}
         onPointerDownOutside={stayForNotices}
