@@ -2,7 +2,6 @@ import type { MouseEvent } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import type { RowContext } from "#outline/kinds/rowKind.ts"
-import { keepFocus } from "../shared/controls/useFocusReturn.tsx"
 import { guidesStore, isStepDone } from "./guidesStore.ts"
 import "./guideStep.css"
 
@@ -32,7 +31,6 @@ const GuideStepCheckbox = ({ guide, step, className, onContextMenu }: GuideStepC
       data-guide-step={step}
       data-done={isDone ? "" : undefined}
       className={`${className} guide-step`}
-      onMouseDown={keepFocus}
       onContextMenu={onContextMenu}
     />
   )

@@ -53,12 +53,6 @@ const firstInPanel = (): string | null =>
 
 const rememberPress = (event: Event): void => {
   const element = elementOf(event.target)
-  // Pressing a bullet or button doesn't move the focus. A followed link would keep the focus, and
-  // with it the keys.
-  const { activeElement } = document
-  if (activeElement instanceof HTMLAnchorElement && !activeElement.contains(element)) {
-    activeElement.blur()
-  }
   const side = sideOfElement(element)
   if (side) rememberPressedPlace({ side, pane: paneOfElement(element) })
 }

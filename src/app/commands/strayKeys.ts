@@ -29,9 +29,9 @@ import {
   runWaitingKeys,
 } from "#outline/selection/wordsOverLines.ts"
 import { returnFocusOfDisabled } from "#shared/controls/disabledButtons.ts"
-import { elementOf } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isForPage, isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
+import { isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 
 const onPlace = ({ location: { pathname } }: RouterState, { location }: RouterState): void => {
@@ -63,12 +63,17 @@ const onPress = ({ target, button }: PointerEvent): void => {
   hearPress(on)
 }
 
-/** Without this, every pressed button would take the focus, and the next letters with it. */
+/** Where one goes on after a press. Other fields save what was typed when they are left. */
+const keptPlaces = `[contenteditable], h1 textarea, [data-note-find-bar] input, ${attributeSelector("selectionHead")}`
+
+/** No pressed button of the page takes the focus, and the next letters with it. */
 const keepCaret = (event: MouseEvent): void => {
-  const { editing, selection } = outlineStore.getState()
-  const { target } = event
-  const isControl = isForPage(target) && Boolean(elementOf(target)?.closest(controls))
-  if (isControl && (editing || selection) && placeAfter("press") === "stays") event.preventDefault()
+  const element = elementOf(event.target)
+  if (event.defaultPrevented || !element?.closest(controls) || keyOwner(element) !== "page") return
+  event.preventDefault()
+  const { activeElement } = document
+  const isLeft = activeElement instanceof HTMLElement && !activeElement.matches(keptPlaces)
+  if (isLeft) activeElement.blur()
 }
 
 const areLinesSelected = (): boolean => {

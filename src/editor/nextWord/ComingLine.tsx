@@ -1,5 +1,5 @@
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { comingLineStore } from "./comingLineStore.ts"
+import { comingLineStore } from "./comingCaret.ts"
 import "./comingLine.css"
 
 interface ComingLineProps {

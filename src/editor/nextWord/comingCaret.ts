@@ -2,10 +2,10 @@
  * What is typed, pressed or pasted before there is a line for it goes into that line later. From the press to
  * the line:
  * 1. An invisible field has the focus from the press on (`expectCaret`), so that no letter is lost and phones
- *    show their keyboard at once. The page shows its caret where the line will be (`ComingLine.tsx`). While the application itself still loads, the page's first script has made
- *    the field (`firstField.ts`). It holds letters, whole pastes and keys for formats (`heldText.ts`).
- * 2. Once its pane shows the note, the caret goes into the line (`arrive`), at the end of the text into an
- *    empty or a new one (`endOfText.ts`).
+ *    show their keyboard at once. The page shows its caret where the line will be (`ComingLine.tsx`). While the
+ *    application itself still loads, the page's first script has made the field (`firstField.ts`). It holds
+ *    letters, whole pastes and keys for formats (`heldText.ts`).
+ * 2. Once its pane shows the note, the caret goes into the line (`arrival.ts`).
  * 3. The editor takes the focus and what was held (`focusWithHeldText`), and handles it like keys and pastes
  *    of this moment (`typedKeys.ts`).
  * 4. If the caret can't come, since the user has gone elsewhere or closes the page, the text is written into
@@ -16,27 +16,23 @@ import { scrollByKey } from "#core/navigation/keys/scrollKeys.ts"
 import { journalNotes, routeDay } from "#core/navigation/notes/journalDays.ts"
 import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter, isNoteOnItsWay } from "#core/navigation/routes/router.ts"
-import { objectIdOfPath, zoomIdOfPath } from "#core/navigation/routes/routes.ts"
+import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { offlineStore } from "#data/bodies/offlineBodies.ts"
 import { areTitlesKnown } from "#data/objects/findObjects.ts"
 import { keepWhileHidden, recordTexts } from "#data/saving/unfinishedTexts.ts"
-import { firstEmptyBlock, lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { visibleBlockIds } from "#model/blocks/treeReading.ts"
-import { isContentEmpty } from "#model/content/contentText.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { firstLineOf, isPlainEmpty } from "#model/ops/blockContent.ts"
 import {
-  type CaretRequest,
   type EditingState,
   isPanelPane,
   notePane,
-  type ResolvedPane,
   resolvePane,
   resolveRedirect,
 } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, whenNotesRead } from "#model/store/outlineStore.ts"
+import { createStateStore } from "#model/store/stateStore.ts"
 import { focusPageTop } from "#shared/controls/focusPlace.ts"
 import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
@@ -49,8 +45,7 @@ import { pause } from "#shared/lib/pause.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { hasTrigger } from "../menus/triggers.ts"
-import { comingLineStore } from "./comingLineStore.ts"
-import { isFirstTextLoading, writeAtEnd } from "./endOfText.ts"
+import { type Destination, enterText, isZoomComing } from "./arrival.ts"
 import { forgetFirstWords, storedWordsOf, takeFirstField } from "./firstField.ts"
 import { isHeldKey } from "./heldKeys.ts"
 import {
@@ -64,19 +59,6 @@ import {
 } from "./heldText.ts"
 import { endWriting } from "./nextWord.ts"
 import { type AwaitedNote, unfinishedText, writeAtOnce, writeTypedText } from "./typedText.ts"
-
-/** The place for the caret once the pane shows the note: in a certain line, or in whichever is there. */
-export type Destination =
-  | EditingState
-  | {
-      readonly pane: string
-      /**
-       * "empty" is for a new note, whose template may have lines with text. "typed" is the end of the text,
-       * where a new line is only made for the first letter, so that reading changes nothing.
-       */
-      readonly line: "first" | "empty" | "end" | "typed"
-      readonly caret?: CaretRequest
-    }
 
 export interface ComingCaret {
   /** Gives the caret up. Its letters are still written into the note. */
@@ -101,6 +83,16 @@ interface Coming {
 }
 
 let coming: Coming | null = null
+
+/** What the page shows of the line that is about to come, at the end of the text or in its place. */
+interface ShownLine {
+  readonly pane: string
+  /** The id of the note, and the day or path of the page that waits for it while it is made. */
+  readonly pages: readonly (string | null)[]
+  readonly text: string
+}
+
+export const comingLineStore = createStateStore<{ readonly line: ShownLine | null }>({ line: null })
 
 const showLine = (): void => {
   const { to = null, page = null, place = null, field } = coming ?? {}
@@ -157,19 +149,6 @@ const leaveWithPage = ({ location }: RouterState, before: RouterState): void => 
 
 // Arriving
 
-const freeLineInSight = ({ objectId, tree, scope }: ResolvedPane): string | null => {
-  // An empty line that stands in for a loading text would lead the caret into the first line of that text.
-  if (isFirstTextLoading(objectId)) return null
-  const line = lastEmptyTailBlock(tree, scope)
-  return line && document.querySelector(attributeSelector("blockId", line)) && line
-}
-
-/** Whether the page still has to zoom into the block that its address names. */
-const isZoomComing = ({ pane, scope }: ResolvedPane): boolean => {
-  const zoomId = pane === "main" ? zoomIdOfPath(getRouter().state.location.pathname) : null
-  return zoomId !== null && zoomId !== scope
-}
-
 /** Whether the user has opened a dialog or popup, which gives the focus back when it closes. */
 const isInPopup = (element: EventTarget | null): boolean =>
   isInside(element, ["dialog", "editorPopup"])
@@ -183,32 +162,10 @@ const arrive = (): void => {
   const { field, page, to } = coming
   // Lists of notes and tags open only once their names are there, and the next keys choose in them.
   if (!areTitlesKnown() && hasTrigger(field.value)) return
-  const { pane, caret = "end" } = to
-  const shown = resolvePane(outlineStore.getState(), pane)
+  const shown = resolvePane(outlineStore.getState(), to.pane)
   if (!shown || shown.objectId !== page || isZoomComing(shown)) return
-  if ("id" in to) {
-    // The line can still appear.
-    if (shown.tree.blocks.has(to.id)) setEditing(to)
-    return
-  }
-  const { line } = to
-  const hasWords = field.value !== ""
-  if (line === "end" || (line === "typed" && hasWords)) {
-    writeAtEnd(pane, line === "end" ? caret : "end", { hasWords })
-    return
-  }
-  const { tree, scope } = shown
-  const first = line === "typed" ? null : firstLineOf(tree, scope)
-  const isTaken = line === "empty" && first && !isContentEmpty(tree.blocks.get(first)!.content)
-  const empty = isTaken ? firstEmptyBlock(tree) : null
-  if (empty && !isPlainEmpty(tree.blocks.get(empty)!)) {
-    writeAtEnd(pane, "end", { hasWords })
-    return
-  }
-  const id = empty ?? first ?? freeLineInSight(shown)
-  if (id) setEditing({ id, caret, pane })
-  // If there is no first line, the caret has nowhere to go.
-  else if (line !== "typed") coming.caret.leave()
+  // Without a line, the caret has nowhere to go.
+  if (!enterText(to, shown, field.value !== "")) coming.caret.leave()
 }
 
 /** Later, since the store is still changing. */

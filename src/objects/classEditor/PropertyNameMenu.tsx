@@ -29,7 +29,6 @@ import {
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
 import { Popover, PopoverAnchor, PopoverContent } from "#shared/controls/Popover.tsx"
-import { keepCaretOnPress } from "#shared/controls/useFocusReturn.tsx"
 import { PropertyName } from "../properties/PropertyGrid.tsx"
 import { propertyIcon } from "../properties/propertyKindViews.tsx"
 import {
@@ -182,11 +181,5 @@ const OpenedMenu = ({ def, property }: PropertyNameMenuProps) => {
 export const PropertyNameMenu = (props: PropertyNameMenuProps) => {
   const [wasOpened, setOpened] = useState(false)
   if (wasOpened) return <OpenedMenu {...props} />
-  return (
-    <NameButton
-      property={props.property}
-      onMouseDown={keepCaretOnPress}
-      onClick={() => setOpened(true)}
-    />
-  )
+  return <NameButton property={props.property} onClick={() => setOpened(true)} />
 }

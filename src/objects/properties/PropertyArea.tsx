@@ -29,7 +29,6 @@ import {
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { PropertySettingsPopover } from "../classEditor/PropertySettingsPopover.tsx"
 import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
@@ -110,7 +109,6 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
               keys={shortcutHint("pageProps")}
               aria-expanded
               className="not-hover:bg-transparent!"
-              onMouseDown={keepFocus}
               onClick={() => setPropertiesToggled(id, true)}
             >
               <ChevronUp aria-hidden className="size-3.5" />
@@ -285,7 +283,6 @@ const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
         label={translate("propertyList.expand")}
         keys={shortcutHint("pageProps")}
         aria-expanded={false}
-        onMouseDown={keepFocus}
         onClick={() => setPropertiesToggled(object.id, false)}
         className="-me-9 opacity-0 group-hover/meta:opacity-100 focus-visible:opacity-100 touch:absolute touch:-end-4 touch:-top-2 touch:me-0 touch:opacity-100"
       >

@@ -11,7 +11,6 @@ import { embedDisplayOf, frameHeightOf } from "#model/kinds/embedDisplay.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import { displayWidthOf, isPdfFile, isVideoFile, pdfHeightOf } from "#model/links/mediaFiles.ts"
 import { dispatch, outlineStore, setSelection } from "#model/store/outlineStore.ts"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { extendSelectionTo, startEditingAt } from "../pane/startEditing.ts"
 import { leaveField } from "../selection/rowElements.ts"
@@ -218,7 +217,6 @@ const TodoCheckbox = ({ id, block, pane, words, markerClass, openMenu }: RowCont
         words,
       )}
       className={`${markerClass} row-check`}
-      onMouseDown={keepFocus}
       onClick={() =>
         dispatch({ type: "setKind", ids: [id], kind: isDone ? "todo" : "done" }, undefined, pane)
       }

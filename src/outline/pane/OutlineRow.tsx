@@ -8,7 +8,6 @@ import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { appShellKind, hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { startBulletDrag } from "../drag/blockDrag.tsx"
@@ -157,7 +156,6 @@ const OutlineRow = memo(({ id }: { readonly id: string }) => {
               words,
             )}
             className={`row-fold ${layout.marker}`}
-            onMouseDown={keepFocus}
             onClick={() => toggleFold(id, pane)}
           />
         )}
@@ -179,7 +177,6 @@ const OutlineRow = memo(({ id }: { readonly id: string }) => {
             data-block-handle=""
             aria-label={controlLabel(translate("blockRow.menuDragToMove"), words)}
             className={`row-handle ${layout.marker}`}
-            onMouseDown={keepFocus}
           />
         )}
         {kind.body?.(row) ?? <TextBox row={row} before={kind.inside?.(row)} />}
@@ -235,7 +232,6 @@ const ReferenceCount = ({ count, isOpen, onToggle }: ReferenceCountProps) => {
         formatNumber(count),
       )}
       className="row-references"
-      onMouseDown={keepFocus}
       onClick={onToggle}
     >
       {formatNumber(count)}

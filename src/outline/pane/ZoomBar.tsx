@@ -7,7 +7,6 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { partOfBlock } from "#model/store/outlineState.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { zoomWhileWriting } from "../commands/leaveZoom.ts"
 
@@ -37,7 +36,6 @@ export const ZoomBar = ({
     id = block.parentId
   }
   const zoomTo = (id: string | null) => ({
-    onMouseDown: keepFocus,
     onClick: () => zoomWhileWriting(pane, id),
   })
   return (

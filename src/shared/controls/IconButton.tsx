@@ -1,7 +1,6 @@
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { HintTooltip, type HintTooltipProps } from "./HintTooltip.tsx"
-import { keepFocus } from "./useFocusReturn.tsx"
 
 const sizes = {
   sm: "size-6.5 rounded-sm",
@@ -14,7 +13,7 @@ interface IconButtonProps
   /** What the button does, also shown as its tooltip. */
   label: string
   size?: keyof typeof sizes
-  /** For a switch: whether it is on. Such a button leaves the caret where it is. */
+  /** For a switch: whether it is on. */
   pressed?: boolean | undefined
 }
 
@@ -34,7 +33,6 @@ export const IconButton = ({
       data-slot="icon-button"
       aria-label={label}
       aria-pressed={pressed}
-      onMouseDown={pressed === undefined ? undefined : keepFocus}
       className={classNames(
         "inline-grid shrink-0 place-items-center text-muted-foreground transition-colors touch:size-11",
         "hover:bg-accent hover:text-accent-foreground active:bg-secondary",

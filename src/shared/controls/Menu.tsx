@@ -15,7 +15,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
-import { keepCaretOnPress, useFocusReturn } from "./useFocusReturn.tsx"
+import { useFocusReturn } from "./useFocusReturn.tsx"
 
 /** The distance between a menu and the edges of the window. */
 const windowMargin = 8
@@ -31,9 +31,7 @@ export const Menu = (props: ComponentProps<typeof DropdownMenu.Root>) => (
   <DropdownMenu.Root modal={false} {...props} />
 )
 
-export const MenuTrigger = (props: ComponentProps<typeof DropdownMenu.Trigger>) => (
-  <DropdownMenu.Trigger onMouseDown={keepCaretOnPress} {...props} />
-)
+export const MenuTrigger = DropdownMenu.Trigger
 
 export const MenuRadioGroup = DropdownMenu.RadioGroup
 

@@ -3,16 +3,14 @@ import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
-import { keepCaretOnPress, useFocusReturn } from "./useFocusReturn.tsx"
+import { useFocusReturn } from "./useFocusReturn.tsx"
 
 export const Popover = Radix.Root
 
 /** The element at which the popover opens, if that isn't its trigger. */
 export const PopoverAnchor = Radix.Anchor
 
-export const PopoverTrigger = (props: ComponentProps<typeof Radix.Trigger>) => (
-  <Radix.Trigger onMouseDown={keepCaretOnPress} {...props} />
-)
+export const PopoverTrigger = Radix.Trigger
 
 interface PopoverContentProps extends ComponentProps<typeof Radix.Content> {
   /** Its name for screen readers. */

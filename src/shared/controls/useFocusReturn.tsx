@@ -156,14 +156,5 @@ export const useWayBack = () => {
   }
 }
 
-/** For `onMouseDown` of a button that leaves the caret where it is. */
+/** For `onMouseDown` of a button in a form that leaves the caret in its field. */
 export const keepFocus = (event: MouseEvent): void => event.preventDefault()
-
-/**
- * For the button of a popup: the caret comes back to the text when the popup closes, even by a
- * second press of the button.
- */
-export const keepCaretOnPress = (event: MouseEvent): void => {
-  const isOpen = event.currentTarget.getAttribute("aria-expanded") === "true"
-  if (isOpen || outlineStore.getState().editing) event.preventDefault()
-}

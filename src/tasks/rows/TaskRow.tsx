@@ -15,7 +15,6 @@ import {
   taskQuadrantOf,
   taskStatusOf,
 } from "#model/tasks/taskModel.ts"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { clamp } from "#shared/lib/clamp.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { inAppShell } from "#shared/lib/platform.ts"
@@ -59,7 +58,6 @@ export const TaskCheckbox = ({ task, day, className, isTabStop = false }: TaskCh
       data-dropped={status === "dropped" ? "" : undefined}
       className={classNames("task-box touch-area", className)}
       style={{ "--edge": quadrantColor(quadrant) } as CSSProperties}
-      onMouseDown={keepFocus}
       onClick={event => {
         event.preventDefault()
         event.stopPropagation()

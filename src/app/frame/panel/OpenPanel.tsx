@@ -15,7 +15,6 @@ import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { useClosingByBack } from "#shared/controls/closeByBack.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { FindBar } from "../frameParts.tsx"
@@ -92,12 +91,7 @@ const EmptyNotesPanel = () => {
 }
 
 const ClosePanelButton = () => (
-  <IconButton
-    label={translate("rightPanel.closeRightPanel")}
-    side="left"
-    onMouseDown={keepFocus}
-    onClick={togglePanel}
-  >
+  <IconButton label={translate("rightPanel.closeRightPanel")} side="left" onClick={togglePanel}>
     <X aria-hidden />
   </IconButton>
 )

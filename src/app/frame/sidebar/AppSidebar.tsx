@@ -20,7 +20,6 @@ import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { expectToday } from "#objects/page/todaysPage.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isPopupOpen } from "#shared/lib/keyOwner.ts"
@@ -242,7 +241,6 @@ const WideSidebar = () => {
         tabIndex={-1}
         aria-label={translate("components.toggleSidebar")}
         title={translate("components.toggleSidebar")}
-        onMouseDown={keepFocus}
         onClick={toggleSidebar}
         className="absolute inset-y-0 -end-1 z-10 w-2 after:absolute after:inset-y-3 after:start-[3px] after:w-0.5 after:rounded-full after:transition-colors hover:after:bg-ring/60"
       />

@@ -4,7 +4,6 @@ import { isNewTabGesture, RouteLink } from "#core/navigation/links/linkClicks.ts
 import { setPref, usePref } from "#data/prefs/preference.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import {
   closeSidebarSheet,
@@ -35,7 +34,6 @@ export const SidebarSection = ({ id, label, action, children }: SidebarSectionPr
             aria-expanded={isOpen}
             aria-controls={isOpen ? listId : undefined}
             aria-label={translate("appSidebar.sectionLabel", { name: label })}
-            onMouseDown={keepFocus}
             onClick={() => setPref(pref, !isOpen)}
             className="flex h-6 min-w-0 flex-1 items-center gap-1 rounded-sm px-2 text-xs font-medium text-muted-foreground transition-colors hover:text-sidebar-foreground touch:h-11"
           >

@@ -6,7 +6,6 @@ import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { tabClass } from "#shared/controls/Tabs.tsx"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isDragClick } from "#shared/lib/pointerDrag.ts"
 import { startTabDrag, tabDragStore } from "./dragTab.ts"
@@ -88,8 +87,6 @@ export const WorkspaceTab = (tab: WorkspaceTabProps) => {
           onPointerDown={event =>
             startTabDrag(event, { id, side, title, icon, pinned, compact, objectId })
           }
-          // The caret stays in the text when a tab is pressed.
-          onMouseDown={keepFocus}
           onAuxClick={event => {
             if (event.button === 1 && !pinned) tab.close()
           }}
@@ -126,7 +123,6 @@ export const WorkspaceTab = (tab: WorkspaceTabProps) => {
           title={translate("workspaceTabs.closeValue", { value: title })}
           data-tab-close=""
           onClick={tab.close}
-          onMouseDown={keepFocus}
           className={classNames(
             "absolute end-1 grid size-5.5 place-items-center rounded-sm text-muted-foreground hover:bg-foreground/9 hover:text-foreground touch-area",
             !active &&

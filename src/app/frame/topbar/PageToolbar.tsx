@@ -26,7 +26,6 @@ import { isLive } from "#model/objects/objectRecord.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import type { ShownNote } from "./NoteMenuList.tsx"
@@ -39,7 +38,6 @@ const ZenButton = ({ side }: { readonly side: Side }) => {
     <IconButton
       label={translate(isOn ? "graphView.exitFullscreen" : "topBar.zenMode")}
       keys={isOn ? "Esc" : shortcutHint("pageZen")}
-      onMouseDown={keepFocus}
       onClick={() => toggleZen(side)}
     >
       {isOn ? <Minimize2 aria-hidden /> : <Maximize2 aria-hidden />}

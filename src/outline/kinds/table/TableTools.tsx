@@ -17,7 +17,6 @@ import { dispatch, dispatchAndFocus, outlineStore, setEditing } from "#model/sto
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { coveredByKeyboard } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { deleteTableAxis } from "../../commands/undoNotice.ts"
@@ -147,7 +146,6 @@ export const TableTools = memo((props: TableToolsProps) => {
         role="toolbar"
         aria-label={translate("tableBlock.tools")}
         className="table-tools floating"
-        onMouseDown={keepFocus}
       >
         {tool("tableBlock.insertRowBelow", <Rows2PlusBottom aria-hidden />, {
           ...axis,
