@@ -1,7 +1,4 @@
-/**
- * Tells `nextWord` of keys and presses, keeps the caret where it is while other things are pressed, and keeps
- * letters that were meant as text from running as commands.
- */
+/** Tells `nextWord` of keys and presses, and keeps letters that were meant as text from running as commands. */
 import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { endsSequence, singleKeyShortcutId } from "#core/navigation/keys/shortcutKeys.ts"
 import type { RouterState } from "#core/navigation/routes/createRouter.ts"
@@ -28,8 +25,8 @@ import {
   replaceLinesByText,
   runWaitingKeys,
 } from "#outline/selection/wordsOverLines.ts"
-import { returnFocusOfDisabled } from "#shared/controls/disabledButtons.ts"
-import { attributeSelector, elementOf } from "#shared/lib/domAttributes.ts"
+import { keepFocusAtPresses, pressedControls } from "#shared/controls/pressedButtons.ts"
+import { elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
@@ -47,7 +44,6 @@ const isCombination = (event: KeyboardEvent): boolean => {
 
 /** These look like text fields. */
 const cells = "td, [data-property], [data-outline] [data-object-view]"
-const controls = "a, button, label, summary, [role=button], [role=checkbox], [role=tab]"
 const popups = '[aria-haspopup="menu"], [role="menu"], [role="dialog"], [data-sonner-toaster]'
 
 const onPress = ({ target, button }: PointerEvent): void => {
@@ -55,25 +51,12 @@ const onPress = ({ target, button }: PointerEvent): void => {
   const isIn = (selector: string) => Boolean(elementOf(target)?.closest(selector))
   // The caret comes back when the popup closes.
   if (button === 2 || isIn(popups)) return
-  const on = isInText(target) ? "text" : isIn(cells) && !isIn(controls) ? "cell" : "control"
-  // Many buttons leave the focus where it is.
+  const on = isInText(target) ? "text" : isIn(cells) && !isIn(pressedControls) ? "cell" : "control"
+  // Pressed buttons leave the focus where it is.
   if (on === "control" && outlineStore.getState().editing && placeAfter("press") === "ends") {
     setEditing(null)
   }
   hearPress(on)
-}
-
-/** Where one goes on after a press. Other fields save what was typed when they are left. */
-const keptPlaces = `[contenteditable], h1 textarea, [data-note-find-bar] input, ${attributeSelector("selectionHead")}`
-
-/** No pressed button of the page takes the focus, and the next letters with it. */
-const keepCaret = (event: MouseEvent): void => {
-  const element = elementOf(event.target)
-  if (event.defaultPrevented || !element?.closest(controls) || keyOwner(element) !== "page") return
-  event.preventDefault()
-  const { activeElement } = document
-  const isLeft = activeElement instanceof HTMLElement && !activeElement.matches(keptPlaces)
-  if (isLeft) activeElement.blur()
 }
 
 const areLinesSelected = (): boolean => {
@@ -154,9 +137,7 @@ export const holdBackStrayKeys = (): (() => void) => {
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   window.addEventListener("pointerdown", onPress, options)
-  // Last of all, since controls pass over a press that somebody has handled.
-  window.addEventListener("mousedown", keepCaret, { signal: listening.signal })
-  returnFocusOfDisabled(listening.signal)
+  keepFocusAtPresses(listening.signal)
   const endPlaces = getRouter().store.subscribe(onPlace)
   const endKeys = onKeyLayer("first", onKey, { composing: "pass" })
   return () => {

@@ -4,7 +4,7 @@ import { keepCaret } from "#model/store/places.ts"
 
 /** What had the focus before a popup opened, and gets it back when the popup closes. */
 export interface BeforePopup {
-  /** Null when a text had the focus, or nothing. */
+  /** Null when nothing had the focus. */
   readonly element: Element | null
   /** Whether it showed the focus. After a press with a mouse it doesn't, and no popup changes that. */
   readonly focusVisible: boolean

@@ -3,6 +3,7 @@ import { type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { keepCaret } from "#model/store/places.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { isInText } from "#shared/lib/keyOwner.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { useClosingByBack } from "./closeByBack.ts"
 import { focusFirst, rememberPlace } from "./focusPlace.ts"
@@ -26,8 +27,8 @@ const wayBack = (before: BeforePopup | null): (() => void) | null => {
   if (element?.isConnected && element instanceof HTMLElement)
     return () => element.focus({ preventScroll: true, focusVisible })
   const isHere = caret && (address === location.hash || isTakenAlong(caret, address))
-  // With lines selected, the focus goes to a control, and the lines stay selected.
-  const next = isHere && caret.editing ? [] : findNext()
+  // Whoever has opened the popup from a control goes on there, also beside a caret or selected lines.
+  const next = isInText(element) ? [] : findNext()
   if (next.length) return () => focusFirst(next, { focusVisible })
   return isHere ? () => resumeWriting(caret) : wayBack(under)
 }

@@ -1,0 +1,53 @@
+/** A pressed button leaves the focus, and with it the next letters, where the user is writing. */
+import { attributeSelector, elementOf } from "#shared/lib/domAttributes.ts"
+import { isInText, keyOwner } from "#shared/lib/keyOwner.ts"
+
+export const pressedControls =
+  "a, button, label, summary, [role=button], [role=checkbox], [role=tab]"
+
+/** Where one goes on after a press. Other fields save what was typed when they are left. */
+const keptPlaces = [
+  "[contenteditable]",
+  "h1 textarea",
+  "[data-note-find-bar] input",
+  attributeSelector("selectionHead"),
+].join(", ")
+
+const leaveFocus = (event: MouseEvent): void => {
+  const element = elementOf(event.target)
+  const isControl = element?.closest(pressedControls) && keyOwner(element) === "page"
+  if (event.defaultPrevented || !isControl) return
+  event.preventDefault()
+  const { activeElement } = document
+  const isLeft = activeElement instanceof HTMLElement && !activeElement.matches(keptPlaces)
+  if (isLeft) activeElement.blur()
+}
+
+/** The field that had the focus last. Null for the text of a note. */
+let lastField: HTMLElement | null = null
+
+const remember = ({ target }: Event): void => {
+  if (!isInText(target)) return
+  const field = target as HTMLElement
+  lastField = field.isContentEditable ? null : field
+}
+
+/** A click in a form may disable its own button. Then the field beside the button gets the focus back. */
+const giveBack = ({ target }: Event): void => {
+  const button = elementOf(target)?.closest("button")
+  const field = lastField
+  if (!field || !button?.closest("section, form, [role=dialog]")?.contains(field)) return
+  // After the click, once the button has been drawn anew.
+  setTimeout(() => {
+    const { activeElement, body } = document
+    const isNowhere = activeElement === button || activeElement === body
+    if (button.disabled && isNowhere) field.focus({ preventScroll: true })
+  })
+}
+
+export const keepFocusAtPresses = (signal: AbortSignal): void => {
+  // Last of all, since controls pass over a press that somebody has handled.
+  window.addEventListener("mousedown", leaveFocus, { signal })
+  window.addEventListener("focusin", remember, { capture: true, signal })
+  window.addEventListener("click", giveBack, { capture: true, signal })
+}
