@@ -60,11 +60,14 @@ const longestStretchMs = 10
 /** Takes a break if the last one is long ago. */
 export type TakeBreak = () => Promise<void>
 
+/** In work for which nobody waits. An answer takes several turns, and each is behind such a stretch. */
+export const backgroundStretchMs = 1
+
 /** Returns a function to await now and then in long work. */
-export const createBreaks = (owner?: string): TakeBreak => {
+export const createBreaks = (owner?: string, longestMs = longestStretchMs): TakeBreak => {
   let since = performance.now()
   return async () => {
-    if (performance.now() - since < longestStretchMs) return
+    if (performance.now() - since < longestMs) return
     await nextTurn(owner)
     since = performance.now()
   }

@@ -22,7 +22,7 @@ interface StoredNote extends LiveNote {
 }
 
 /** The number of notes that are read at a time. Other requests are answered in between. */
-const pieceNotes = 5000
+const pieceNotes = 1000
 
 /** In bytes. Longer names are left out: thousands of them would take all memory. */
 const longestName = 10_000

@@ -6,7 +6,7 @@ import { blockSearchText, hasMediaName, namedMediaKinds } from "#model/links/med
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import type { Account } from "../accounts/accounts.ts"
-import { createBreaks, createTurns } from "../fairness/turns.ts"
+import { backgroundStretchMs, createBreaks, createTurns } from "../fairness/turns.ts"
 import { bodyBucket, type SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
@@ -247,7 +247,7 @@ const usersOf = perStore(store => {
 /** Reads an account's notes into memory until the limit is reached. */
 const readAhead = async (reader: Reader): Promise<void> => {
   const { store } = reader
-  const takeBreak = createBreaks()
+  const takeBreak = createBreaks(undefined, backgroundStretchMs)
   const notes = await liveNotesOf(reader)
   const titleOf = await titlesOf(notes)
   for (const { id } of notes) {
