@@ -59,9 +59,9 @@ test("what is typed while the page loads on an old phone's processor is written"
     await page.waitForSelector(pressedOnce ?? firstField, { state: "attached" })
     if (pressedOnce) await page.mouse.click(700, 500)
     await page.keyboard.type(words, { delay: 60 })
+    await slowDown(1)
     await page.locator(outline).getByText(words).waitFor()
     expect(new URL(page.url()).hash).toBe(`#${place}`)
-    await slowDown(1)
   }
 })
 

@@ -38,13 +38,21 @@ const notes: readonly SeededNote[] = [
 const stayOpen = { isShared: true }
 const phone = { viewport: { width: 412, height: 892 }, hasTouch: true, ...stayOpen }
 
-const openNotes = async (name: string, system: PhoneSystem = "android", route = "Alpha") => {
-  const { device, ids } = await openWithNotes(app, name, notes, phone)
+let accounts = 0
+
+/** On a new account, as an earlier try of the test may have changed the notes of the last one. */
+const openAnew = async (group: string, options: typeof stayOpen) => {
+  const name = `${group}-${accounts++}`
+  return { name, ...(await openWithNotes(app, name, notes, options)) }
+}
+
+const openNotes = async (group: string, system: PhoneSystem = "android", route = "Alpha") => {
+  const { name, device, ids } = await openAnew(group, phone)
   const shell = await openPhoneShell(device, `/app/?debug#/o/${ids[route]}`, { system })
   const errors = collectErrors(shell.page)
   await shell.page.locator("[data-first-sync]").waitFor({ state: "detached" })
   await shell.page.locator(`${outline} [data-block-text]`).first().waitFor()
-  return { shell, page: shell.page, ids: ids as { Alpha: string; Beta: string }, errors }
+  return { name, shell, page: shell.page, ids: ids as { Alpha: string; Beta: string }, errors }
 }
 
 /**
@@ -52,8 +60,7 @@ const openNotes = async (name: string, system: PhoneSystem = "android", route = 
  * failed test, the next one gets a new shell.
  */
 const shareShell = (group: string, system?: PhoneSystem) => {
-  let count = 0
-  let shared: (Awaited<ReturnType<typeof openNotes>> & { readonly name: string }) | undefined
+  let shared: Awaited<ReturnType<typeof openNotes>> | undefined
   return async ({ onTestFailed }: Pick<TestContext, "onTestFailed">) => {
     onTestFailed(() => {
       shared = undefined
@@ -62,8 +69,7 @@ const shareShell = (group: string, system?: PhoneSystem) => {
       await shared.shell.call("open", { route: `/o/${shared.ids.Alpha}` })
       await shared.page.locator(`${outline} [data-wiki-link]`).getByText("Beta").waitFor()
     } else {
-      const name = `${group}-${count++}`
-      shared = { ...(await openNotes(name, system)), name }
+      shared = await openNotes(group, system)
     }
     return shared
   }
@@ -450,7 +456,7 @@ describe.concurrent("a shell", () => {
 })
 
 test.concurrent("neither frames nor what was pasted speak as a shell", async ({ expect }) => {
-  const { device, ids } = await openWithNotes(app, "frames", notes, phone)
+  const { device, ids } = await openAnew("frames", phone)
   /** A frame with hostile code tries everything to reach the application. */
   const hostile = `<script>
     const tried = []
@@ -510,7 +516,7 @@ test.concurrent("neither frames nor what was pasted speak as a shell", async ({ 
 
 describe.concurrent("the desktop application", () => {
   const open = async (name: string, answers = {}) => {
-    const { device, ids } = await openWithNotes(app, name, notes, stayOpen)
+    const { device, ids } = await openAnew(name, stayOpen)
     const window = await openDesktopShell(device, `/app/?debug#/o/${ids.Alpha}`, answers)
     await window.page.locator("[data-first-sync]").waitFor({ state: "detached" })
     await window.page.locator(`${outline} [data-block-text]`).first().waitFor()
@@ -609,7 +615,7 @@ describe.concurrent("the desktop application", () => {
 })
 
 test.concurrent("a browser loads nothing of it", async ({ expect }) => {
-  const { device, ids } = await openWithNotes(app, "browser", notes, stayOpen)
+  const { device, ids } = await openAnew("browser", stayOpen)
   const loaded: string[] = []
   device.on("request", request => loaded.push(request.url()))
   const page = await openNote(device, ids.Alpha)
