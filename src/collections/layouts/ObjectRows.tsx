@@ -20,11 +20,12 @@ import { PropertyCell } from "#objects/properties/propertyKindViews.tsx"
 import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { propertyOfField } from "../views/scopeFields.ts"
-import { type FixedColumn, isFixedColumn } from "../views/viewColumns.ts"
+import { type FixedColumn, isFixedColumn, textWidth } from "../views/viewColumns.ts"
 import { type RowPick, RowPickBox, useRowPickHandlers } from "./rowPicks.tsx"
 
 interface OpenRightButtonProps {
@@ -127,6 +128,18 @@ const fixedCells: Readonly<Record<FixedColumn, ComponentType<CellProps>>> = {
   created: ({ object }) => <TimeCell time={object.createdAt} />,
 }
 
+/** The property that the column shows, if objects of this class have it. */
+const ownProperty = (
+  { objectClassId }: ObjectRecord,
+  column: string,
+  properties: readonly PropertyDefinition[],
+): PropertyDefinition | undefined => {
+  const property = propertyOfField(column, properties)
+  return customProperties(objectClassId).some(({ id }) => id === property?.id)
+    ? property
+    : undefined
+}
+
 const Cell = ({ column, ...props }: CellProps & { readonly column: string }): ReactNode => {
   useLanguage()
   // Draws the row again on a new day, since dates may read "today".
@@ -136,11 +149,25 @@ const Cell = ({ column, ...props }: CellProps & { readonly column: string }): Re
     return <FixedCell {...props} />
   }
   const { object, properties, readOnly, titleOf } = props
-  const property = propertyOfField(column, properties)
-  const isOwn = customProperties(object.objectClassId).some(({ id }) => id === property?.id)
-  return property && isOwn ? (
+  const property = ownProperty(object, column, properties)
+  return property ? (
     <PropertyCell object={object} property={property} readOnly={readOnly} titleOf={titleOf} />
   ) : null
+}
+
+/** Longer titles are wider than the narrowest column of titles. */
+const shortTitle = 30
+
+/** How many of the columns after a long title have nothing in this row, and leave their room to it. */
+const columnsForTitle = (columns: readonly string[], cell: Omit<CellProps, "readOnly">): number => {
+  const { object, properties, liveTag } = cell
+  if (textWidth(object.title) <= shortTitle) return 0
+  const filled = columns.findIndex(column => {
+    if (column === "tags") return tagsOf(object).some(liveTag)
+    if (column === "iteration") return iterationDays(object.properties).length > 0
+    return isFixedColumn(column) || ownProperty(object, column, properties)
+  })
+  return filled < 0 ? columns.length : filled
 }
 
 /** In a list that can't be edited, a press anywhere on the row opens the object. */
@@ -160,6 +187,9 @@ export const TableRow = memo(
     const handlers = useRowPickHandlers(object, pick)
     const opening = useRowOpening(object, readOnly)
     const { description } = object.properties
+    // On a phone the titles stay in sight while the columns are scrolled.
+    const isPhone = useIsPhoneWidth()
+    const span = isPhone ? 0 : columnsForTitle(columns, { object, ...cell })
     return (
       <tr
         data-row={object.id}
@@ -173,7 +203,7 @@ export const TableRow = memo(
             <RowPickBox object={object} pick={pick} />
           </td>
         )}
-        <td>
+        <td colSpan={span ? span + 1 : undefined}>
           <div className="cell">
             {readIcon(object) && <ObjectIcon object={object} />}
             <ObjectLink
@@ -189,7 +219,7 @@ export const TableRow = memo(
             {!readOnly && <OpenRightButton object={object} className="ms-auto" />}
           </div>
         </td>
-        {columns.map(column => (
+        {columns.slice(span).map(column => (
           <td key={column} data-column={column}>
             <div className="cell">
               <Cell column={column} object={object} readOnly={readOnly} {...cell} />

@@ -141,7 +141,7 @@ export const visibleColumns = (
 }
 
 /** The width in letters. Chinese characters and the like count twice. */
-const textWidth = (text: string): number =>
+export const textWidth = (text: string): number =>
   [...text].reduce((width, character) => width + (character.codePointAt(0)! > 11903 ? 2 : 1), 0)
 
 export const defaultColumnWidth = (column: string, properties: Properties): number => {

@@ -95,7 +95,7 @@ test("places have titles, and the window shows the last part of a path", () => {
     ["/journal/2026-05-17", "2026-05-17", "2026-05-17 - morvi-os"],
     ["/search?q=x", "搜索", "搜索 - morvi-os"],
     [`/notes?type=${classIds.task}`, "任务", "任务 - morvi-os"],
-    ["/notes?tag=a", "全部笔记", "如何阅读一本书 - morvi-os"],
+    ["/notes?tag=a", "读书/如何阅读一本书", "如何阅读一本书 - morvi-os"],
     ["/notes?tag=gone", "全部笔记", "morvi-os"],
   ]
   for (const [href, title, windowTitle] of titles) {

@@ -15,6 +15,8 @@ export const routeTitle = (href: string, objects: Objects): string => {
   const day = dayOfJournalPath(path)
   if (day) return day
   if (isNamedPlace(path)) return translate(placeNames[path])
+  const tag = objects.get(queryValue(href, "tag"))
+  if (tag) return tag.title
   const classId = queryValue(href, "type")
   return classId ? classLabel(classId) : translate("appSidebar.allObjects")
 }
