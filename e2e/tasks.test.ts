@@ -337,11 +337,13 @@ test.each([
   expect(errors).toEqual([])
 })
 
-test("the menu of a task stays open when the day gets its note", async () => {
+test("a task stays where it is, and its menu open, when the day gets its note", async () => {
   const day = addDays(today, 3)
   const { name, page } = await showNotes([{ title: "Plans" }, taskOn("Pack", 3)])
   await goTo(page, `/journal/${day}`)
   const row = rowIn(page, card, "Pack")
+  const top = async () => (await row.boundingBox())!.y
+  const before = await top()
   await row.hover()
   await row.getByRole("button", { name: "Task menu" }).click()
   const date = { title: day, classId: classIds.dailyNote, properties: { date: day } }
@@ -350,6 +352,7 @@ test("the menu of a task stays open when the day gets its note", async () => {
   await page.getByRole("menuitemradio", { name: "In progress" }).click()
   await row.getByText("In progress").waitFor()
   await page.locator(outline).getByText("A line").waitFor()
+  await expect.poll(top).toBe(before)
 })
 
 test("a new task says where it is, if that isn't on the page", async () => {

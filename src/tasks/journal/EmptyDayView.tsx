@@ -25,7 +25,7 @@ export const DayTitle = ({ date }: { readonly date: string }) => (
 const DayHeading = ({ date }: { readonly date: string }) => (
   <header className="page-head">
     <DayTitle date={date} />
-    <div className="flex flex-wrap items-center text-compact text-muted-foreground">
+    <div className="flex min-h-7 flex-wrap items-center text-compact text-muted-foreground">
       <DayPeriodInline date={date} />
     </div>
   </header>
