@@ -71,11 +71,14 @@ export const RelatedTasks = ({ objectId, tasks: related }: RelatedTasksProps) =>
 }
 
 /** The tasks that were done in a period, by days. For a year, by months. */
-export const PeriodTaskList = ({ groups }: { readonly groups: readonly PeriodTasks[] }) => {
+export const PeriodTaskList = (props: { readonly groups: readonly PeriodTasks[] }) => {
   const today = useToday()
+  const list = useRef<HTMLDivElement>(null)
+  // The key of this component names the period.
+  const groups = useSteadyRows(props.groups, "", list)
   const isMonth = (key: string) => key.length === "2026-01".length
   return (
-    <div data-period-tasks="" className="task-list">
+    <div ref={list} data-period-tasks="" className="task-list">
       <p className="mb-2 text-xs text-muted-foreground">{translate("tasks.periodDoneHint")}</p>
       <LongList>
         {groups.map(({ key, items }) => (
