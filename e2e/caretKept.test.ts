@@ -50,7 +50,7 @@ test.each([
   await page.keyboard.press("Escape")
   await page.waitForTimeout(300)
   await page.keyboard.type(" at six")
-  await text.getByText("Late dinner: Dinner at six with Ada").waitFor({ timeout: 5000 })
+  await text.getByText("Late dinner: Dinner at six with Ada").waitFor()
 
   await text.getByText("Rice").click()
   await page.keyboard.press("End")
@@ -61,7 +61,7 @@ test.each([
   await page.keyboard.press("Escape")
   await page.waitForTimeout(300)
   await page.keyboard.type(" and peas")
-  await text.getByText("Rice and peas").waitFor({ timeout: 5000 })
+  await text.getByText("Rice and peas").waitFor()
 
   await text.getByText("Buy apples").click()
   await page.keyboard.press(key)
@@ -71,5 +71,5 @@ test.each([
   await page.keyboard.press("Escape")
   await page.waitForTimeout(300)
   await page.keyboard.type(" and butter")
-  await text.getByText("Buy bread and butter").waitFor({ timeout: 5000 })
+  await text.getByText("Buy bread and butter").waitFor()
 })

@@ -101,6 +101,6 @@ test("a drawing outlives a reload and arrives on another device", async () => {
 
   await page.locator("[data-asset-upload]").first().waitFor({ state: "detached" })
   const there = await openNote(await app.openDevice("Ada"), ids.Plan)
-  await there.locator("[data-diagram-frame] img").waitFor({ timeout: 30_000 })
+  await there.locator("[data-diagram-frame] img").waitFor()
   expect(errors).toEqual([])
 }, 240_000)

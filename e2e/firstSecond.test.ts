@@ -267,7 +267,7 @@ test.each(["a new note", "the application", "a line that one leaves"])(
       await goTo(page, `/o/${ids.Garden}`)
     }
     const around = () => linesAround(page, "and on")
-    await expect.poll(around, { timeout: 10_000 }).toEqual(expect.arrayContaining(pastedLines))
+    await expect.poll(around).toEqual(expect.arrayContaining(pastedLines))
   },
 )
 

@@ -26,7 +26,7 @@ const countOf = (page: Page) => page.locator("[data-graph-count]").textContent()
 
 const openGraph = async (page: Page) => {
   // Ready once the first sync is complete.
-  await page.locator("[data-graph-ready=true]").waitFor({ timeout: 40_000 })
+  await page.locator("[data-graph-ready=true]").waitFor()
   // The button in the hint would cover the notes.
   await page.getByRole("button", { name: "Got it" }).click()
 }
@@ -51,7 +51,7 @@ const chooseShape = async (page: Page, shape: string) => {
 /** The layout has come to rest when it stores the positions of the notes. */
 const places = async (page: Page, shape = ""): Promise<Record<string, readonly number[]>> => {
   const stored = `localStorage["plenk-os:graph-positions${shape}"]`
-  await expect.poll(() => page.evaluate(stored), { timeout: 30_000 }).toBeTruthy()
+  await expect.poll(() => page.evaluate(stored)).toBeTruthy()
   return page.evaluate(`JSON.parse(${stored}).p`)
 }
 

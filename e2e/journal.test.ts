@@ -182,7 +182,7 @@ test("undoing the deletion of today's note brings it and the caret back at once,
   await page.locator(outline).getByText("first words").waitFor({ state: "detached" })
   await page.locator(`${outline} [contenteditable]:focus`).waitFor()
   await page.getByRole("button", { name: "Undo", exact: true }).click()
-  await page.locator(outline).getByText("first words").waitFor({ timeout: 3000 })
+  await page.locator(outline).getByText("first words").waitFor()
   await page.keyboard.type("and on")
   const texts = page.locator(`${outline} [data-block-text]`)
   await expect.poll(() => texts.allInnerTexts()).toEqual(["first words", "and on"])

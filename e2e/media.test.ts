@@ -78,7 +78,7 @@ test("what is added shows here and on another device", async () => {
   await waitUntilSaved(page)
   await page.locator("[data-asset-upload]").first().waitFor({ state: "detached" })
   const there = await openNote(await app.openDevice(name), ids.Album)
-  await there.locator(`[data-image-width="${width}"] img`).waitFor({ timeout: 30_000 })
+  await there.locator(`[data-image-width="${width}"] img`).waitFor()
   await there.locator("[data-audio-block]").getByText("0:03 ·").waitFor()
   await there.getByRole("button", { name: "Download and play" }).click()
   await there.locator("video").waitFor()

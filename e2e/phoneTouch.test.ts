@@ -227,7 +227,7 @@ test("the sidebar's button takes the first tap of a day whose note isn't there y
   await page.getByRole("link", { name: "Journal" }).tap()
   // The day's first line is still to come, and this field takes its words.
   await page.locator("textarea").waitFor({ state: "attached" })
-  await button.tap({ timeout: 5000 })
+  await button.tap()
   await page.getByRole("button", { name: "New note" }).waitFor()
   expect(await page.locator("textarea:focus").count()).toBe(0)
 })

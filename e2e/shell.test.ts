@@ -240,7 +240,7 @@ describe.concurrent.each<PhoneSystem>(["android", "ios"])("the shell for %s", sy
     expect(shell.heard).toContainEqual({ type: "shown", objectId: ids.Alpha })
     expect(shell.heard).toContainEqual({ type: "timeZone", zone: null })
     const synced = () => shell.heard.findLast(({ type }) => type === "sync")?.summary
-    await expect.poll(synced, { timeout: 20_000 }).toMatchObject({
+    await expect.poll(synced).toMatchObject({
       kind: "synced",
       pending: 0,
       rejected: 0,

@@ -57,10 +57,10 @@ test("what one types while a line becomes a task shows behind its text", async (
   await choice.click()
   await page.keyboard.type(" for tea")
   await shown
+  await devtools.send("Emulation.setCPUThrottlingRate", { rate: 1 })
   const title = page.locator("[data-task-block] input")
   await title.waitFor()
-  await expect.poll(() => title.inputValue(), { timeout: 20_000 }).toBe("Buy milk for tea")
-  await devtools.send("Emulation.setCPUThrottlingRate", { rate: 1 })
+  await expect.poll(() => title.inputValue()).toBe("Buy milk for tea")
 })
 
 test("each undo takes back the last deed: a task's date, its making, and the words before", async () => {

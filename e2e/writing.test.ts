@@ -60,7 +60,7 @@ test("what is typed at full speed into a note is what the server has at the end"
   for (let round = 0; round < 8; round++) await typeRandomly(devtools, model, random, 50)
   await Promise.all(clicked)
   await waitUntilSaved(page)
-  await expect.poll(() => storedLines(ids.Note!), { timeout: 20_000 }).toEqual(model.draw())
+  await expect.poll(() => storedLines(ids.Note!)).toEqual(model.draw())
 })
 
 test("one goes on writing behind a pasted table", async () => {
