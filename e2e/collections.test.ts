@@ -359,6 +359,10 @@ test("rows stay in their places while one edits them, and move when the hand res
   await tab("Board").click()
   await page.locator("[data-board-column]").first().waitFor()
   expect(await page.locator("[data-board]").evaluate(board => board.scrollLeft)).toBe(0)
+  const inColumn = (level = "") =>
+    page.locator(`[data-board-column="${level}"]`).getByRole("link", { name: "Basalt" })
+  await inColumn(seed).dragTo(page.locator(`[data-board-column="${sprout}"]`))
+  await inColumn(sprout).waitFor()
 
   // The heads of the groups already name the levels.
   await tab("List").click()

@@ -355,6 +355,21 @@ test("a task stays where it is, and its menu open, when the day gets its note", 
   await expect.poll(top).toBe(before)
 })
 
+test("tasks are dragged into a quadrant by their names", async () => {
+  const urgent = { [taskQuadrantProperty.id]: ["q1"] }
+  const { page } = await showNotes([
+    { title: "Plans" },
+    taskOn("Sorted", 0, "", urgent),
+    taskOn("Unsorted", 0),
+  ])
+  await goTo(page, "/tasks?s=quadrant")
+  const target = page.locator("[data-quadrant=q2]")
+  for (const name of ["Sorted", "Unsorted"]) {
+    await page.getByRole("link", { name, exact: true }).dragTo(target)
+    await target.getByRole("link", { name, exact: true }).waitFor()
+  }
+})
+
 test("a new task says where it is, if that isn't on the page", async () => {
   const { page } = await showNotes([{ title: "Plans" }, taskOn("Pack", 3)])
   await goTo(page, "/tasks?s=upcoming")
