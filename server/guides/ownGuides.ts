@@ -1,9 +1,9 @@
 /** Writes the guides for each account in its language, and records when the user has completed one. */
 import { dayMs } from "#model/dates/dayMath.ts"
-import type { Language } from "#model/i18n/languages.ts"
+import { type Language, supportedLanguages } from "#model/i18n/languages.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { changesLanguage, languageOfAccount, textIn } from "../accounts/accountLanguage.ts"
+import { textIn } from "../accounts/accountLanguage.ts"
 import { ownRowId, type Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import type { Upload } from "../upload/uploadSession.ts"
@@ -33,15 +33,27 @@ export const writeProgress = (store: Store, row: Row): void =>
     updated_at: new Date().toISOString(),
   })
 
-const guideValues = (guide: GuideTexts, language: Language, isNewcomer: boolean) => {
+const textsOf = (guide: GuideTexts, language: Language) => {
   const text = textIn(language)
   const { size, title, body, cta, skip } = guide.modal
   return {
     name: text(guide.name),
+    label: text(guide.label),
+    modal: { size, title: text(title), body: text(body), cta: text(cta), skip: text(skip) },
+  }
+}
+
+const guideValues = (guide: GuideTexts, language: Language, isNewcomer: boolean) => {
+  const { name, ...entry } = textsOf(guide, language)
+  return {
+    name,
     entry: JSON.stringify({
       trigger: guide.isForNewcomers && !isNewcomer ? "menu" : "whatsNew",
-      label: text(guide.label),
-      modal: { size, title: text(title), body: text(body), cta: text(cta), skip: text(skip) },
+      ...entry,
+      // Each device shows its own language, which may differ from that of the account's other ones.
+      languages: Object.fromEntries(
+        supportedLanguages.map(({ code }) => [code, textsOf(guide, code)]),
+      ),
     }),
     landing: JSON.stringify(guide.landing),
     steps: JSON.stringify(
@@ -106,10 +118,9 @@ const completeGuide = (store: Store, userId: string, guideId: string, now: strin
   }
 }
 
-/** Must be called after an upload was written. It can have finished a guide, or changed the language. */
+/** Must be called after an upload was written, which can have finished a guide. */
 export const settleGuides = (upload: Upload): void => {
   const { store, userId, rows, now } = upload
   const changed = new Set(rows.changes("user_guides").map(({ after }) => String(after.guide_id)))
   for (const guideId of changed) completeGuide(store, userId, guideId, now)
-  if (changesLanguage(upload)) writeGuides(store, userId, languageOfAccount(store, userId, []))
 }

@@ -1,5 +1,6 @@
 /** Reads guides and the user's progress in them from stored rows. Incomplete rows are skipped. */
 
+import { defaultLanguage, type Language } from "#model/i18n/languages.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { isoToMs } from "./rowMappers.ts"
@@ -159,18 +160,29 @@ const parseSteps = (value: unknown): readonly GuideStep[] =>
     }
   })
 
-export const parseGuides = (rows: readonly StoredRow[]): readonly Guide[] =>
+/** The entry with its texts in this language, if it has them. */
+const entryIn = (entry: unknown, language: Language): unknown => {
+  const texts = isRecord(entry) && isRecord(entry.languages) && entry.languages[language]
+  return isRecord(entry) && isRecord(texts) ? { ...entry, ...texts } : entry
+}
+
+export const parseGuides = (
+  rows: readonly StoredRow[],
+  language: Language = defaultLanguage,
+): readonly Guide[] =>
   rows
     .flatMap((row): Guide[] => {
       const id = String(row.id)
-      const entry = parseEntry(jsonOf(row.entry))
+      const stored = entryIn(jsonOf(row.entry), language)
+      const name = textOf(isRecord(stored) ? stored.name : null) ?? row.name
+      const entry = parseEntry(stored)
       const landing = parseGuideLanding(jsonOf(row.landing))
       const startsAt = timeOf(row.starts_at)
       if (!entry || !landing || startsAt === null) return []
       return [
         {
           id,
-          name: typeof row.name === "string" ? row.name : id,
+          name: typeof name === "string" ? name : id,
           entry,
           landing,
           steps: parseSteps(jsonOf(row.steps)),

@@ -65,7 +65,7 @@ test("using the application completes a guide, on all devices", { timeout: 30_00
   expect(completed).toEqual([{ guideId: "onboarding" }])
 })
 
-test("first times stay, and guides are in the language of the account", async () => {
+test("first times stay, and guides are in the language of the device", async () => {
   const [a] = clients as [TestClient]
   const first = "2026-01-01T00:00:00.000Z"
   await vi.waitFor(() => a.data.writeGuideState("onboarding", { seenAt: first }), 10_000)
@@ -80,6 +80,6 @@ test("first times stay, and guides are in the language of the account", async ()
     return a.data.guidesStore.getState().guides.find(({ id }) => id === "onboarding")?.name
   }
   await vi.waitFor(async () => expect(await name()).toBe("新手指南"), 10_000)
-  await a.data.accountPrefRows.save("language", "en")
-  await vi.waitFor(async () => expect(await name()).toBe("First steps"), 10_000)
+  a.data.setLanguage("en")
+  expect(await name()).toBe("First steps")
 })

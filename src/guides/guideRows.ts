@@ -14,7 +14,7 @@ import {
 } from "#exchange/parseGuides.ts"
 import { isoToMs, nowIso } from "#exchange/rowMappers.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { currentLanguage, translate } from "#model/i18n/translate.ts"
 import { textsIn } from "#shared/lib/textOf.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { type GuidesState, guidesStore } from "./guidesStore.ts"
@@ -70,7 +70,7 @@ export const reloadGuides = async (): Promise<void> => {
       "SELECT display_name FROM users LIMIT 1",
     ),
   ])
-  const guides = parseGuides(guideRows)
+  const guides = parseGuides(guideRows, currentLanguage())
   const states = mergeGuideStates(progressRows)
   const before = guidesStore.getState()
   guidesStore.setState({

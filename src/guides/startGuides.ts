@@ -1,5 +1,6 @@
 /** Loads the guides at the start, and offers at most one of them without being asked. */
 import { watchTable } from "#data/sync/syncDatabase.ts"
+import { onLanguageChange } from "#model/i18n/translate.ts"
 import { isOverlayOpen } from "#shared/lib/overlays.ts"
 import { suppressInstallNudge } from "#shared/lib/pwa/installNudge.ts"
 import { hasTypedSince, watchTyping } from "./docGuide.ts"
@@ -62,6 +63,7 @@ export const startGuides = async (): Promise<void> => {
   setGuideStepDoneHook((guideId, stepId) => isStepDone(guidesStore.getState(), guideId, stepId))
   const reload = () => reloadGuides().catch(logGuideFailure)
   for (const table of ["guides", "user_guides", "users"]) watchTable(table, reload)
+  onLanguageChange(() => void reload())
   watchTyping()
   await reload()
   startStepTracking()
