@@ -111,6 +111,24 @@ test("what one types while new tabs still load is in them", async () => {
   await expect.poll(() => inTab.allInnerTexts()).toEqual(["in the first"])
 })
 
+test("whoever drags a tab to another place, or opens and closes its menu, goes on writing", async () => {
+  const { page } = await showNotes([{ title: "Week", lines: ["Start"] }])
+  await writeLine(page, "")
+  await insert(page, "tabs")
+  await page.keyboard.type("This")
+  const [first, second] = [1, 2].map(at => page.getByRole("tab", { name: `Tab ${at}` }))
+  await second!.dragTo(first!, { targetPosition: { x: 4, y: 10 } })
+  await expect.poll(() => page.locator("[data-tab]").allInnerTexts()).toEqual(["Tab 2", "Tab 1"])
+  await page.keyboard.type(" goes")
+  await first!.click()
+  await page.getByRole("menu").waitFor()
+  await first!.click()
+  await page.getByRole("menu").waitFor({ state: "detached" })
+  await page.keyboard.type(" on")
+  const inTab = page.locator("[data-tab-content] [data-block-text]")
+  expect(await inTab.allInnerTexts()).toEqual(["This goes on"])
+})
+
 test("a tab has the name that somebody was still typing when they left the note", async () => {
   const { page, ids } = await showNotes([{ title: "Plan" }, { title: "Garden" }])
   await writeLine(page, "")

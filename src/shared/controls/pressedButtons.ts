@@ -1,6 +1,9 @@
 /** A pressed button leaves the focus, and with it the next letters, where the user is writing. */
+import type { CaretSnapshot } from "#model/store/outlineState.ts"
+import { resumeWriting } from "#model/store/outlineStore.ts"
 import { attributeSelector, elementOf } from "#shared/lib/domAttributes.ts"
-import { isInText, keyOwner } from "#shared/lib/keyOwner.ts"
+import { isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
+import { caretUnderPopups } from "./popupStack.ts"
 
 export const pressedControls =
   "a, button, label, summary, [role=button], [role=checkbox], [role=tab]"
@@ -13,16 +16,36 @@ const keptPlaces = [
   attributeSelector("selectionHead"),
 ].join(", ")
 
+/** The caret under a popup that the press closes. */
+let caretUnder: CaretSnapshot | null = null
+
+const rememberCaret = (): void => {
+  caretUnder = isPopupOpen() ? caretUnderPopups() : null
+}
+
 const leaveFocus = (event: MouseEvent): void => {
   const element = elementOf(event.target)
   // Cards could no longer be dragged.
   if (element?.closest("[draggable=true]")) return
   const isControl = element?.closest(pressedControls) && keyOwner(element) === "page"
   if (event.defaultPrevented || !isControl) return
-  event.preventDefault()
   const { activeElement } = document
-  const isLeft = activeElement instanceof HTMLElement && !activeElement.matches(keptPlaces)
-  if (isLeft) activeElement.blur()
+  const kept = activeElement?.matches(keptPlaces) ? (activeElement as HTMLElement) : null
+  const leave = () => {
+    if (kept) kept.focus({ preventScroll: true })
+    else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  }
+  // Browsers drag nothing whose press was prevented. There the focus has to come back from the button.
+  if (element?.closest("[draggable=true]")) {
+    setTimeout(() => {
+      if (!document.activeElement?.contains(element)) return
+      leave()
+      if (!kept) resumeWriting(caretUnder)
+    })
+    return
+  }
+  event.preventDefault()
+  leave()
 }
 
 /** The field that had the focus last. Null for the text of a note. */
@@ -48,6 +71,7 @@ const giveBack = ({ target }: Event): void => {
 }
 
 export const keepFocusAtPresses = (signal: AbortSignal): void => {
+  window.addEventListener("pointerdown", rememberCaret, { capture: true, signal })
   // Last of all, since controls pass over a press that somebody has handled.
   window.addEventListener("mousedown", leaveFocus, { signal })
   window.addEventListener("focusin", remember, { capture: true, signal })

@@ -149,6 +149,8 @@ const TabStrip = ({ id, tabs, open }: TabStripProps) => {
     event.preventDefault()
     if (dropIndex !== null) {
       const to = indexAfterDrop(dropIndex, tabs.indexOf(dragged))
+      // Until one is chosen, the first tab is open, whichever that is.
+      setActiveTab(id, open)
       dispatch({ type: "moveTabTo", id: dragged, to }, undefined, pane)
     }
     endDrag()
