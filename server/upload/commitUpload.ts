@@ -158,6 +158,12 @@ function* inPieces(changes: readonly RowChange[]): Generator<readonly RowChange[
   if (piece.length > 0) yield piece
 }
 
+/**
+ * The time of the newest note. Lists are sorted by it, so notes that were made one after the other mustn't
+ * share it.
+ */
+const lastMade = new WeakMap<Upload["store"], number>()
+
 /** Writes the changes of an upload with their versions and times, the history and the index of links. */
 export function* commitUpload(upload: Upload): Steps<void> {
   const { rows, store, now, userId, clientId, quiet } = upload
@@ -196,9 +202,11 @@ export function* commitUpload(upload: Upload): Steps<void> {
   const withdrawn = yield* findWithdrawnText(store, { clientId, kind, now }, byHand)
   for (const { object_id: id } of withdrawn.values()) anew.add(String(id))
 
-  let made = 0
-  /** Lists are sorted by this time, so notes that were made one after the other mustn't share it. */
-  const madeAt = () => new Date(Date.parse(now) + made++).toISOString()
+  const madeAt = (): string => {
+    const at = Math.max(Date.parse(now), (lastMade.get(store) ?? 0) + 1)
+    lastMade.set(store, at)
+    return new Date(at).toISOString()
+  }
 
   const writeObject = (change: RowChange): Row => {
     const { before, author } = change
