@@ -25,8 +25,6 @@ const rememberCaret = (): void => {
 
 const leaveFocus = (event: MouseEvent): void => {
   const element = elementOf(event.target)
-  // Cards could no longer be dragged.
-  if (element?.closest("[draggable=true]")) return
   const isControl = element?.closest(pressedControls) && keyOwner(element) === "page"
   if (event.defaultPrevented || !isControl) return
   const { activeElement } = document
