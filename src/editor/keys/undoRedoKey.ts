@@ -119,6 +119,7 @@ const sees = ({ dataChange, objectId }: UndoStep): boolean =>
 
 interface Press {
   readonly event: Pick<KeyboardEvent, "repeat">
+  readonly isMeant?: (() => boolean) | undefined
 }
 
 const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (press?: Press) => {
@@ -146,7 +147,7 @@ const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (press?: Press) 
     tell(notice, parseTreeKey(key).objectId, changedBlock(change))
     resumeWriting(caret)
   }
-  step({ onTaken, sees, isHeld: press?.event.repeat })
+  step({ onTaken, sees, isHeld: press?.event.repeat, isMeant: press?.isMeant })
 }
 
 export const undoRedo = {
@@ -155,7 +156,7 @@ export const undoRedo = {
 }
 
 /** The step for a key, or null if it is another key. */
-export const undoRedoKey = (event: KeyboardEvent): (() => void) | null => {
-  if (matchesShortcut("undo", event)) return () => undoRedo.undo({ event })
-  return matchesShortcut("redo", event) ? () => undoRedo.redo({ event }) : null
+export const undoRedoKey = (event: KeyboardEvent, isMeant?: () => boolean): (() => void) | null => {
+  if (matchesShortcut("undo", event)) return () => undoRedo.undo({ event, isMeant })
+  return matchesShortcut("redo", event) ? () => undoRedo.redo({ event, isMeant }) : null
 }

@@ -147,6 +147,18 @@ test("whoever presses again while a step is at work means the one before it", as
   expect([text(), getState().redoStack.length]).toEqual(["1", 2])
 })
 
+test("a press that comes too early from a field takes no step from before the field", async () => {
+  write("1")
+  const before = getState().undoStack.at(-1)
+  let end = (_: StepAnswer) => {}
+  pushStep("slow", () => new Promise(resolve => (end = resolve)))
+  const isMeant = () => getState().undoStack.at(-1) !== before
+  for (let presses = 0; presses < 2; presses++) undo({ isMeant })
+  end("done")
+  await new Promise(resolve => setTimeout(resolve))
+  expect(text()).toBe("1")
+})
+
 test("a held key stops with its release, and before what nobody sees", async () => {
   pushStep("away", () => "done")
   write("1")

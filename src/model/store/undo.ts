@@ -28,6 +28,8 @@ interface Presser {
   readonly sees?: (step: UndoStep) => boolean
   /** Whether the key is held down. It then goes no further than what the user can watch. */
   readonly isHeld?: boolean | undefined
+  /** Whether the press is meant for the next step, which is another one once a step before it is done. */
+  readonly isMeant?: (() => boolean) | undefined
 }
 
 /** Returns false when there is nothing to undo, or while a merge is running. */
@@ -101,7 +103,8 @@ export const waitForStep = <Result>(change: Promise<Result>): Promise<Result> =>
 const press = (pressed: Press): boolean => {
   if (atWork) {
     // The repeats of a held key would pile up, and go on after the key was released.
-    if (!pressed.by.isHeld) void atWork.then(() => press(pressed))
+    const { isHeld, isMeant } = pressed.by
+    if (!isHeld) void atWork.then(() => (isMeant?.() ?? true) && press(pressed))
     return true
   }
   const { only, direction } = pressed

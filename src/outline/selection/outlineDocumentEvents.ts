@@ -76,11 +76,13 @@ const undoInPlace = (event: KeyboardEvent): boolean =>
 
 const handleKey = (event: KeyboardEvent): void => {
   if (event.defaultPrevented) return
-  if (keyOwner(event.target) !== "page" && !undoInPlace(event)) return
+  const isInPlace = keyOwner(event.target) !== "page"
+  const isMeant = () => !isInPlace || undoInPlace(event)
+  if (!isMeant()) return
   const isTaken = isOnControl(event.target)
     ? leaveControl(event)
     : handleSelectionKey(event) || enterTable(event)
-  const step = isTaken ? null : undoRedoKey(event)
+  const step = isTaken ? null : undoRedoKey(event, isMeant)
   if (isTaken || step) event.preventDefault()
   if (step) flushSync(step)
 }
