@@ -1,5 +1,7 @@
+// @vitest-environment happy-dom
 import { expect, test } from "vitest"
-import { hitSnippet, matchRanges } from "./HitText.tsx"
+import { mentionFinder } from "#model/find/mentions.ts"
+import { hitRanges, hitSnippet, matchRanges } from "./HitText.tsx"
 
 test("a query is found whole, spaced out, or word by word", () => {
   const cases: readonly [text: string, query: string, found: string[]][] = [
@@ -28,4 +30,12 @@ test("a snippet begins shortly before the first place", () => {
       .map(({ text }) => text)
       .join("")
   expect([textOf(16), textOf(17)]).toEqual([`${"x".repeat(16)}hit`, `…${"x".repeat(16)}hit`])
+})
+
+test("in a line that mentions a note, only the name that can become a link is marked", () => {
+  const line = document.createElement("p")
+  line.innerHTML = "<a>小明</a>和王小明见到<b>小明</b>了"
+  const [range, ...others] = hitRanges(line, "小明", mentionFinder(["王小明"]))
+  expect(range?.startContainer.parentElement?.tagName).toBe("B")
+  expect(others).toEqual([])
 })

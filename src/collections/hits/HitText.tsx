@@ -140,7 +140,7 @@ const FittedText = ({ text, query, path = false, context }: HitTextProps) => {
  * The ranges of the page in which the query stands, also across bold and linked text. A mention is never
  * in a link.
  */
-const hitRanges = (element: Element, query: string, findMention?: FindMention): Range[] => {
+export const hitRanges = (element: Element, query: string, findMention?: FindMention): Range[] => {
   const nodes: { node: Text; start: number }[] = []
   const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT)
   let text = ""

@@ -111,6 +111,11 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
   const host = useFindHost(side)
   const matches = useOutlineStore(() => (host ? findInNote(host) : noMatches))
   const current = currentIndex(matches)
+  // Not at every letter of the replacement, since this reads the whole note.
+  const replacesNone = useMemo(
+    () => !replaceOpen || !host || !countReplaceable(host),
+    [replaceOpen, host, matches],
+  )
   const findField = useRef<HTMLInputElement>(null)
   const replaceField = useRef<HTMLInputElement>(null)
   useFindMarks(host, matches, current)
@@ -257,11 +262,7 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
           <Button size="sm" disabled={isFixed} onClick={() => replaceCurrent(host)}>
             {translate("noteFind.replace")}
           </Button>
-          <Button
-            size="sm"
-            disabled={isFixed || !countReplaceable(host)}
-            onClick={() => replaceAll(host)}
-          >
+          <Button size="sm" disabled={replacesNone} onClick={() => replaceAll(host)}>
             {translate("noteFind.replaceAll")}
           </Button>
         </div>
