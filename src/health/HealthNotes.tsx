@@ -87,7 +87,7 @@ const NoteRows = ({ notes, label, indegrees }: NoteRowsProps) => {
                 object={note}
                 className={`flex-none ${classIconColor(note.objectClassId)}`}
               />
-              <span className="min-w-0 flex-1 truncate max-md:line-clamp-2 max-md:whitespace-normal">
+              <span className="min-w-0 flex-1 truncate max-md:line-clamp-2 max-md:leading-4.5 max-md:whitespace-normal">
                 {note.title}
               </span>
               <span className="flex-none text-compact text-muted-foreground max-md:hidden">

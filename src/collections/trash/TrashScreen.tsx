@@ -131,7 +131,9 @@ export const TrashScreen = () => {
           objectId={id}
           className="flex min-w-0 flex-1 items-center self-stretch underline-offset-4 hover:underline"
         >
-          <span className="truncate max-md:line-clamp-2 max-md:whitespace-normal">{title}</span>
+          <span className="truncate max-md:line-clamp-2 max-md:leading-4.5 max-md:whitespace-normal">
+            {title}
+          </span>
         </ObjectLink>
         <span
           className="flex-none text-xs text-muted-foreground"
