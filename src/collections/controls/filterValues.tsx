@@ -185,7 +185,7 @@ export const ValueFinder = ({ options, chosen, onToggle }: ValueFinderProps) => 
       {hasSearch && (
         <CommandInput autoFocus value={query} onValueChange={setQuery} placeholder={label} />
       )}
-      <CommandResults className="max-h-60">
+      <CommandResults className="max-h-60!">
         {!shown.length && <CommandEmpty>{translate("notesDb.noValues")}</CommandEmpty>}
         {shown.slice(0, shownCount).map(option => (
           <CommandItem

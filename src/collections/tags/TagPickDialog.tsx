@@ -54,7 +54,7 @@ export const TagPickDialog = ({ mode, exclude, onClose, onPick }: TagPickDialogP
             onValueChange={setQuery}
             placeholder={translate("tagWall.searchTags")}
           />
-          <CommandResults className="max-h-80 p-1.5">
+          <CommandResults>
             <CommandEmpty>{translate("searchDialog.noResults")}</CommandEmpty>
             {!isMerge && !query.trim() && (
               <CommandItem value="top" onSelect={() => pick(null)}>

@@ -79,7 +79,7 @@ const FindList = ({
         aria-label={translate("graphView.findAnObjectInTheGraph")}
       />
       {query.trim() && (
-        <CommandResults className="max-h-72">
+        <CommandResults>
           <CommandEmpty>{translate("graphView.noMatchingObjectsInThisGraph")}</CommandEmpty>
           {matches.map(node => (
             <CommandItem

@@ -116,7 +116,7 @@ export const ObjectChoices = ({
         onValueChange={setQuery}
         placeholder={placeholder}
       />
-      <CommandResults className="max-h-72">
+      <CommandResults>
         {!recent.length && !rest.length && !canCreate && (
           <CommandEmpty>{translate("picker.empty")}</CommandEmpty>
         )}

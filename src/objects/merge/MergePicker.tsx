@@ -76,7 +76,7 @@ const Partners = ({ self }: { readonly self: ObjectRecord }) => {
         onValueChange={setQuery}
         placeholder={translate("merge.pickPlaceholder")}
       />
-      <CommandResults className="max-h-80">
+      <CommandResults>
         <CommandEmpty>
           {translate(wanted ? "searchDialog.noResults" : "merge.pickTypeToSearch")}
         </CommandEmpty>

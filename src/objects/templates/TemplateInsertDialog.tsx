@@ -71,7 +71,7 @@ const TemplateList = () => {
           onValueChange={setQuery}
           placeholder={translate("templateInsert.placeholder")}
         />
-        <CommandResults label={translate("templateInsert.list")} className="max-h-80">
+        <CommandResults label={translate("templateInsert.list")}>
           <CommandGroup heading={translate("templateKinds.block")}>
             <Items items={blocks} />
           </CommandGroup>

@@ -15,7 +15,10 @@ import { ensureId } from "./chosenRow.ts"
 /** Names the rows for screen readers, in the language of the page. */
 const ResultsLabel = createContext<string | undefined>(undefined)
 
-/** A field with a list of matching rows below it: arrows choose a row, Enter takes it. */
+/**
+ * A field with a list of matching rows below it: arrows choose a row, Enter takes it. In a low popup the list
+ * gets lower, or the popup around it would scroll as well.
+ */
 export const CommandList = ({
   className,
   ...props
@@ -24,7 +27,7 @@ export const CommandList = ({
     <Command
       data-slot="command"
       loop
-      className={classNames("flex min-h-0 flex-col outline-none", className)}
+      className={classNames("flex max-h-[inherit] min-h-0 flex-col outline-none", className)}
       {...props}
     />
   </ResultsLabel>
