@@ -1,8 +1,8 @@
 /** The caret comes back to its letters, also if another device has changed the text around them meanwhile. */
 import { afterAll, beforeAll, test } from "vitest"
 import { newTableCells } from "#model/kinds/table.ts"
-import { openApp, openNote, outline, type TestApp } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { openApp, outline, type TestApp } from "./browser.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -11,6 +11,8 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
+const showNotes = shareDevice(() => app)
+
 const textOf = (text: string) => [{ type: "text", text }]
 
 const cells = [["Monday", "Soup"].map(textOf), ["Tuesday", "Rice"].map(textOf)]
@@ -18,9 +20,9 @@ const cells = [["Monday", "Soup"].map(textOf), ["Tuesday", "Rice"].map(textOf)]
 test.each([
   ["a dialog", "Control+k"],
   ["the search bar", "Control+f"],
-])("after %s one writes on at the same letters", async (name, key) => {
+])("after %s one writes on at the same letters", async (_, key) => {
   const lines = ["Dinner with Ada", "Table", "Buy bread", "Buy apples"]
-  const { device, ids } = await openWithNotes(app, `After ${name}`, [{ title: "Week", lines }])
+  const { page, ids } = await showNotes([{ title: "Week", lines }])
   const store = app.server.store!
   /** Changes a line like another device of the same person. */
   const change = (line: number, columns: Record<string, unknown>): void => {
@@ -37,8 +39,8 @@ test.each([
   const changeTable = (rows: unknown) =>
     change(1, { kind: "table", content: "[]", props: JSON.stringify({ cells: rows }) })
   changeTable(cells)
-  const page = await openNote(device, ids.Week)
   const text = page.locator(outline)
+  await text.locator("table").waitFor()
 
   await text.getByText("Dinner with Ada").click()
   await page.keyboard.press("Home")

@@ -380,8 +380,7 @@ test("an address leads to where its note or block is now", async () => {
 })
 
 test("a menu that was used with a mouse leaves neither a ring nor a hint at its button", async () => {
-  const { device, ids } = await openWithNotes(app, "Mouse", notes)
-  const page = await openNote(device, ids.Alpha)
+  const { page } = await openNotes()
   const button = page.getByRole("button", { name: "More", exact: true })
   const ring = page.locator("button:focus-visible")
   for (const close of [() => page.mouse.click(600, 500), () => page.keyboard.press("Escape")]) {

@@ -225,6 +225,6 @@ test("two fingers zoom the graph", async () => {
     return vi.waitUntil(() => isOnNote(20), { timeout: 5000 }).catch(() => false)
   }
   // A browser cancels a touch that a busy page doesn't answer in time.
-  expect((await pinch()) || (await pinch())).toBe(true)
+  await expect.poll(pinch).toBe(true)
   await devtools.detach()
 })

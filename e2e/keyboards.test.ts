@@ -1,8 +1,8 @@
 import type { CDPSession } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import { type KeyboardLayout, keyTyping } from "../harness/keyboardLayouts.ts"
-import { openApp, openNote, outline, type TestApp, titleField } from "./browser.ts"
-import { openWithNotes } from "./seedNotes.ts"
+import { openApp, outline, type TestApp, titleField } from "./browser.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -10,6 +10,8 @@ beforeAll(async () => {
   app = await openApp()
 })
 afterAll(() => app.close())
+
+const showNotes = shareDevice(() => app)
 
 const shiftBit = 8
 const controlBit = 2
@@ -32,8 +34,7 @@ const press = async (
 }
 
 test("undo, search and help are where they stand on the keys", async () => {
-  const { device, ids } = await openWithNotes(app, "Typist", [{ title: "Keys", lines: ["one"] }])
-  const page = await openNote(device, ids.Keys)
+  const { device, page } = await showNotes([{ title: "Keys", lines: ["one"] }])
   const devtools = await device.newCDPSession(page)
   const line = page.locator(`${outline} [data-block-text]`).first()
   for (const [layout, undo] of [
@@ -59,13 +60,11 @@ test("undo, search and help are where they stand on the keys", async () => {
     await page.goBack()
     await line.waitFor()
   }
-  await device.close()
 })
 
 test("in Hebrew the left arrow selects to the left, letters and words", async () => {
   const lines = ["שלום עולם", "one two"]
-  const { device, ids } = await openWithNotes(app, "Reader", [{ title: "שלום עולם", lines }])
-  const page = await openNote(device, Object.values(ids)[0])
+  const { page } = await showNotes([{ title: "שלום עולם", lines }])
   const selected = () =>
     page.evaluate(() => {
       const { activeElement: field } = document
@@ -85,5 +84,4 @@ test("in Hebrew the left arrow selects to the left, letters and words", async ()
       expect((await selected()).trim()).toBe(text)
     }
   }
-  await device.close()
 })

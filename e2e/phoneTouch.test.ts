@@ -147,7 +147,7 @@ test("a swipe that begins at the edge of a picture or of a column scrolls the pa
       return vi.waitUntil(hasScrolled, { timeout: 5000 }).catch(() => false)
     }
     // A browser cancels a touch that a busy page doesn't answer in time.
-    expect((await swipe()) || (await swipe())).toBe(true)
+    await expect.poll(swipe).toBe(true)
     expect((await part.boundingBox())!.width).toBe(width)
   }
 })

@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { collectErrors, openApp, openReady, type TestApp, waitUntilSaved } from "./browser.ts"
+import { collectErrors, goTo, openApp, type TestApp, waitUntilSaved } from "./browser.ts"
+import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -8,11 +9,14 @@ beforeAll(async () => {
 })
 afterAll(() => app.close())
 
+const showNotes = shareDevice(() => app)
+
 test.each(["as soon as the page shows", "before the application is there"])(
   "a task that is typed %s is there",
   async moment => {
-    const device = await app.openDevice("Early")
-    const page = await openReady(device, "/tasks", "main")
+    const { page } = await showNotes([{ title: "Plans" }])
+    await goTo(page, "/tasks")
+    await page.getByRole("heading", { name: "Today" }).first().waitFor()
     await waitUntilSaved(page)
     const isEarly = moment === "before the application is there"
     let letThrough = () => {}
@@ -42,8 +46,7 @@ test.each(["as soon as the page shows", "before the application is there"])(
 )
 
 test("one line typed anywhere becomes a task with its date, place and note", async () => {
-  const device = await app.openDevice("Quick")
-  const page = await openReady(device)
+  const { page } = await showNotes([{ title: "Plans" }])
   const errors = collectErrors(page)
   const field = page.getByRole("combobox", { name: "Quick add task" })
   const chips = page.locator("[data-chips]")
