@@ -9,6 +9,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
+import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -195,10 +196,12 @@ const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
     async () => setConflicts(await loadConflicts(objectId)),
     [objectId],
   )
-  useEffect(() => {
+  const load = useCallback(() => {
+    setPoints(null)
     loadHistoryPoints(objectId).then(setPoints, () => setPoints("failed"))
     reloadConflicts().catch(() => {})
   }, [objectId, reloadConflicts])
+  useEffect(load, [load])
 
   const list = Array.isArray(points) ? (points as readonly HistoryPoint[]) : []
   // The first entry is the present, so the newest version stands behind it.
@@ -221,7 +224,25 @@ const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
           onWrite={onWrite}
         />
       )}
-      <div className="flex min-h-0 flex-1 gap-4 max-sm:flex-col">
+      {points !== null && list.length === 0 && (
+        <div data-history-none="">
+          {points === "failed" ? (
+            <InlineAlert
+              kind="error"
+              action={
+                <Button size="sm" onClick={load}>
+                  {translate("common.retry")}
+                </Button>
+              }
+            >
+              {translate("history.errorUnavailable")}
+            </InlineAlert>
+          ) : (
+            <p className="text-muted-foreground">{translate("history.empty", { v0 })}</p>
+          )}
+        </div>
+      )}
+      <div className="flex min-h-0 flex-1 gap-4 max-sm:flex-col [[data-history-none]~&]:hidden">
         <ol
           aria-label={translate("history.points")}
           className="w-56 flex-none space-y-0.5 overflow-y-auto max-sm:max-h-40 max-sm:w-full"
@@ -229,16 +250,6 @@ const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
           {points === null && (
             <li>
               <Loading />
-            </li>
-          )}
-          {points === "failed" && (
-            <li>
-              <Hint>{translate("history.errorUnavailable")}</Hint>
-            </li>
-          )}
-          {Array.isArray(points) && list.length === 0 && (
-            <li>
-              <Hint>{translate("history.empty", { v0 })}</Hint>
             </li>
           )}
           {list.map((entry, index) => (
@@ -301,7 +312,7 @@ export const HistoryDialog = () => {
           title={translate("history.title")}
           width="xl"
           onCloseAutoFocus={keepCaretAway}
-          className="h-[calc((100%-var(--keyboard,0px))*0.85)] max-h-[760px]! max-w-224!"
+          className="h-[calc((100%-var(--keyboard,0px))*0.85)] max-h-[760px]! max-w-224! has-data-history-none:h-auto"
         >
           <HistoryBrowser
             key={objectId}

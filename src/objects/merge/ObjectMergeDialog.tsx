@@ -298,11 +298,12 @@ const MergeForm = ({ sourceId, targetId }: Pair) => {
               </span>
               <Button
                 size="sm"
+                className="max-w-full"
                 disabled={isBusy}
                 onClick={() => openObjectMerge(targetId, sourceId)}
               >
                 <ArrowLeftRight aria-hidden className="size-3.5" />
-                <span className="max-w-50 truncate">
+                <span className="truncate">
                   {translate("merge.swap", { title: plan.source.title })}
                 </span>
               </Button>
