@@ -14,6 +14,6 @@ Start the server with that folder. Devices bring back what came after the backup
 once people have signed in there again.`)
 if (olderPasswords.length > 0) {
   console.log(`These accounts have the password again that they had before: ${olderPasswords.map(name => `“${name}”`).join(", ")}
-If somebody else may know it, give them a new one: npm run password -- --data-dir "${resolve(dataDir)}" "<name>"`)
+If somebody else may know it, give them a new one before you start the server: npm run password -- --data-dir "${resolve(dataDir)}" "<name>"`)
 }
 if (earlier) console.log(`What was there before is in ${resolve(earlier)}`)
