@@ -109,20 +109,20 @@ const listPoints = async (
   return points
 }
 
-/** The note after a point of its history, as JSON text. It is built in steps, as notes can be long. */
-function* snapshot(exchange: SignedInExchange): Steps<string> {
+/** The note after a point of its history, as JSON. It is written in steps, as notes can be long. */
+function* snapshot(exchange: SignedInExchange): Steps<Buffer> {
   const { store, url } = exchange
   const objectId = noteId(exchange)
   const point = requirePoint(exchange, url.searchParams.get("at"))
   const { object, blocks } = yield* noteAfterPoint(store, objectId, point)
   const { title, properties } = object
-  const lines: string[] = []
+  const head = JSON.stringify({ title, properties: parsed(properties) })
+  const pieces = [Buffer.from(`{"object":${head},"blocks":[`)]
   for (const block of blocks) {
     yield
-    lines.push(JSON.stringify(blockOf(block)))
+    pieces.push(Buffer.from(`${pieces.length > 1 ? "," : ""}${JSON.stringify(blockOf(block))}`))
   }
-  const head = JSON.stringify({ title, properties: parsed(properties) })
-  return `{"object":${head},"blocks":[${lines.join(",")}]}`
+  return Buffer.concat([...pieces, Buffer.from("]}")])
 }
 
 function* restoration(exchange: SignedInExchange, at: unknown) {

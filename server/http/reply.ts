@@ -6,7 +6,7 @@ export interface Reply {
   readonly body?: string | Buffer
 }
 
-export const jsonText = (body: string, status = 200): Reply => ({
+export const jsonText = (body: string | Buffer, status = 200): Reply => ({
   status,
   headers: { "Content-Type": "application/json; charset=utf-8", "Cache-Control": "no-store" },
   body,
@@ -42,7 +42,7 @@ export const busy = (seconds: number): HttpError => {
 export const sendReply = (response: ServerResponse, { status, headers, body }: Reply): void => {
   for (const [name, value] of Object.entries(headers ?? {})) response.setHeader(name, value)
   // A text of some megabytes would be encoded several times, while other requests wait.
-  const content = Buffer.from(body ?? "")
+  const content = Buffer.isBuffer(body) ? body : Buffer.from(body ?? "")
   response.writeHead(status, { "Content-Length": content.length })
   response.end(response.req.method === "HEAD" ? undefined : content)
 }
