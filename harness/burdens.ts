@@ -16,6 +16,7 @@ import {
   upload,
   words,
 } from "./burdenRequests.ts"
+import { hugeBurdens } from "./hugeBurdens.ts"
 import { strangerBurdens } from "./strangerBurdens.ts"
 
 export const burdens: Readonly<
@@ -148,4 +149,5 @@ export const burdens: Readonly<
     await post(server, account, "/api/read/search", { query: "not there", limit: 24 })
   },
   ...strangerBurdens,
+  ...hugeBurdens,
 }

@@ -35,15 +35,21 @@ export interface RowOp {
 }
 
 /** Whether SQLite can read a text as JSON. It allows less nesting than JavaScript. */
-export type JsonTest = (text: string) => boolean
+export type JsonTest = (text: string, mostValues?: number) => boolean
 
-/** The most values in one row. Large tables and long texts with many colours have some thousand. */
-const mostValues = 500_000
+/** The most values in a line. Large tables and long texts with many colours have some thousand. */
+const mostInLine = 500_000
+
+/**
+ * The most values in the properties of a note, a type or a setting, which are compared one by one while others
+ * wait. The largest setting has six thousand.
+ */
+const mostInOthers = 12_000
 
 export const createJsonTest = ({ db }: Pick<Store, "db">): JsonTest => {
   const isValid = db.prepare<[string], number>("SELECT json_valid(?)").pluck()
-  return text =>
-    (text.length < mostValues || measureJson(mostValues, Infinity).add(Buffer.from(text))) &&
+  return (text, most = mostInLine) =>
+    (text.length < most || measureJson(most, Infinity).add(Buffer.from(text))) &&
     isValid.get(text) === 1
 }
 
@@ -90,10 +96,11 @@ const soundBefore = (before: unknown, rules: Rules, isJson: JsonTest): Values =>
 const isSoundId = (id: unknown): id is string =>
   typeof id === "string" && /^[\x20-\x7e]{1,200}$/.test(id)
 
-export const checkRowOp = (op: unknown, index: number, isJson: JsonTest): RowOp | RejectReason => {
+export const checkRowOp = (op: unknown, index: number, isValid: JsonTest): RowOp | RejectReason => {
   if (!isRecord(op) || !isSoundId(op.id)) return "server_error"
   if (typeof op.table !== "string" || !Object.hasOwn(syncedTables, op.table)) return "forbidden"
   const table = op.table as SyncedTable
+  const isJson: JsonTest = text => isValid(text, table === "blocks" ? mostInLine : mostInOthers)
   const { columns, writable }: SyncedTableSpec = syncedTables[table]
   if (!writable) return "forbidden"
   const kind = op.op

@@ -2,7 +2,7 @@ import { headColumns, mergeRow, recordOf, sameStored } from "#exchange/mergeRow.
 import { isRowEditedElsewhere } from "../history/historyPoints.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
-import { spaceTypes } from "../store/spaceTypes.ts"
+import { spaceType } from "../store/spaceTypes.ts"
 import type { RowOp } from "./checkRowOp.ts"
 import { setAside, type ValuePath, valuesFromAside } from "./conflicts.ts"
 import { resolveObject } from "./deletedElsewhere.ts"
@@ -19,7 +19,7 @@ import {
 
 /** The properties of the object's type that take several values, such as the authors of a book. */
 const multipleProperties = ({ store }: Upload, object: Row): ReadonlySet<string> => {
-  const type = spaceTypes(store, String(object.space_id)).get(String(object.class_id))
+  const type = spaceType(store, String(object.space_id), String(object.class_id))
   return new Set(type?.properties.flatMap(({ id, multiple }) => (multiple ? [id] : [])))
 }
 

@@ -53,6 +53,9 @@ const toRecord = (row: Row): ObjectRecord => ({
 /** In characters. Longer keys are stored as their digests. */
 const longestKey = 200
 
+/** The most aliases of a note that are compared with the names of others. */
+const mostAliases = 500
+
 /** The key of a name. Tags have their own, so a tag and a note can share a name. */
 const nameKey = (name: string, classId: unknown): string => {
   const key = titleKey(name)
@@ -64,7 +67,9 @@ const keysOf = (row: Row): readonly string[] => {
   if (isSet(row.deleted_at) || isSet(row.purged_at)) return []
   // Few objects have aliases. The others needn't be parsed.
   const aliases = String(row.properties).includes('"aliases"') ? aliasesOf(toRecord(row)) : []
-  return [String(row.title), ...aliases].map(name => nameKey(name, row.class_id))
+  return [String(row.title), ...aliases.slice(0, mostAliases)].map(name =>
+    nameKey(name, row.class_id),
+  )
 }
 
 /** Stores the names of the objects in a space that have changed since the last call. */
