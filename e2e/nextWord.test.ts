@@ -180,6 +180,30 @@ test("a word of an input method takes the place of selected lines", async () => 
   await expect.poll(() => linesOf(page)).toEqual(["three"])
 })
 
+test("a title keeps the caret beside a pressed button, and what was typed until then", async () => {
+  const { page } = await showNotes([{ title: "Garden" }])
+  const star = page.getByRole("button", { name: /favorites/i }).last()
+  await page.locator("main h1 textarea").click()
+  await page.keyboard.press("End")
+  await page.keyboard.type(" in")
+  await star.click()
+  await page.keyboard.type(" spring")
+  await star.click()
+  await page.keyboard.press("Escape")
+  expect(await page.locator("main h1 textarea").inputValue()).toBe("Garden in spring")
+
+  await page.locator(`${outline} [data-bullet]`).last().click({ button: "right" })
+  await page.getByRole("menuitem", { name: "Turn into a task" }).click()
+  const task = page.locator(`${outline} [data-task-block]`)
+  await task.waitFor()
+  await page.keyboard.type(" to sow")
+  await task.locator("input").waitFor()
+  await page.locator(`${outline} .task-box`).click()
+  await page.keyboard.type(" and water")
+  await page.keyboard.press("Enter")
+  await expect.poll(() => task.innerText()).toContain("A line to sow and water")
+})
+
 test("arrow keys lead over a task and on in the text above it", async () => {
   const { page } = await showNotes([{ title: "Plan", lines: ["one", "Water the plants", "three"] }])
   const rows = page.locator(`${outline} [data-block-text]`)

@@ -14,6 +14,7 @@ import {
   useState,
 } from "react"
 import { useFieldEnd } from "#shared/controls/keptFields.ts"
+import { pressedBeside } from "#shared/controls/pressedButtons.ts"
 import { useWayBack } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
@@ -131,7 +132,10 @@ export const InlineTextField = ({
     return false
   }
 
-  /** Saves the text when the window loses the focus. The field keeps it, blanks and all, for the return. */
+  /**
+   * Saves the text when the window loses the focus, or a button is pressed that leaves it here. The field
+   * keeps the text, blanks and all, for the return.
+   */
   const commitSoFar = async () => {
     const text = typed.current
     const isAccepted = !isChange(text) || (await onCommit(text))
@@ -142,16 +146,25 @@ export const InlineTextField = ({
     if (typed.current === null) setDraft(shown => (shown?.trim() === value.trim() ? shown : null))
   }, [value])
 
-  /** Escape drops the typed text. It is caught early: the same key can close a dialog around the field. */
-  const stopEscape = useRef(() => {})
-  const watchEscape = () => {
-    stopEscape.current()
-    stopEscape.current = onKeyLayer("first", ({ key }) => {
+  const saveSoFar = useRef(commitSoFar)
+  saveSoFar.current = commitSoFar
+
+  const stopWatching = useRef(() => {})
+  const watch = (field: Control) => {
+    stopWatching.current()
+    const save = () => void saveSoFar.current()
+    field.addEventListener(pressedBeside, save)
+    // Escape drops the typed text. It is caught early: the same key can close a dialog around the field.
+    const endKeys = onKeyLayer("first", ({ key }) => {
       if (key === "Escape" && !completion.isOpen()) typed.current = null
     })
+    stopWatching.current = () => {
+      field.removeEventListener(pressedBeside, save)
+      endKeys()
+    }
   }
 
-  useEffect(() => () => stopEscape.current(), [])
+  useEffect(() => () => stopWatching.current(), [])
   useFieldEnd({ leave: () => void commit(), hide: () => void commitSoFar() })
 
   useEffect(() => {
@@ -187,12 +200,12 @@ export const InlineTextField = ({
     onSelect: ({ currentTarget }: SyntheticEvent<Control>) => {
       if (completion.isOpen()) complete(currentTarget)
     },
-    onFocus: () => {
-      watchEscape()
+    onFocus: ({ currentTarget }: FocusEvent<Control>) => {
+      watch(currentTarget)
       onFocus?.()
     },
     onBlur: async ({ currentTarget }: FocusEvent<Control>) => {
-      stopEscape.current()
+      stopWatching.current()
       completion.close()
       // The browser restores the focus together with that of the window.
       if (!document.hasFocus()) return commitSoFar()

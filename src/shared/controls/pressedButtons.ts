@@ -12,9 +12,13 @@ export const pressedControls =
 const keptPlaces = [
   "[contenteditable]",
   "h1 textarea",
+  "[data-task-block] input",
   "[data-note-find-bar] input",
   attributeSelector("selectionHead"),
 ].join(", ")
+
+/** Tells a field that keeps the focus of the press, so that the button works with what was typed. */
+export const pressedBeside = "pressedbeside"
 
 /** The caret under a popup that the press closes. */
 let caretUnder: CaretSnapshot | null = null
@@ -29,6 +33,7 @@ const leaveFocus = (event: MouseEvent): void => {
   if (event.defaultPrevented || !isControl) return
   const { activeElement } = document
   const kept = activeElement?.matches(keptPlaces) ? (activeElement as HTMLElement) : null
+  kept?.dispatchEvent(new Event(pressedBeside))
   const leave = () => {
     if (kept) kept.focus({ preventScroll: true })
     else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
