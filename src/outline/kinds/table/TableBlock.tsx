@@ -13,6 +13,7 @@ import { cellColorOf, TableRow } from "./TableRow.tsx"
 import { TableTools } from "./TableTools.tsx"
 import "./table.css"
 import { translate } from "#model/i18n/translate.ts"
+import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 
 const TABLE_MIN_COLUMN_PX = 96
@@ -58,7 +59,7 @@ export const TableBlock = ({ id, block, pane, cell: edited, active }: RowContext
   return (
     <div className="table-block">
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: A wide table is scrolled by keys, too. */}
-      <div className="table-scroll" tabIndex={0}>
+      <div ref={markOverflow} className="table-scroll fade-ends" tabIndex={0}>
         <div className="table-width" style={{ minWidth: columns * TABLE_MIN_COLUMN_PX }}>
           <table ref={grid} data-table-block={id}>
             <colgroup>
