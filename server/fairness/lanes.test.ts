@@ -22,3 +22,22 @@ test("small work soon gets the place of a stranger's, which is done later all th
   await Promise.all([...greedy, work("modest", 1)])
   expect(ended).toEqual(["modest 1", "greedy 200", "greedy 200", "greedy 200"])
 })
+
+test("nobody takes all places", async () => {
+  const inLanes = createLanes({ places: 2, shareMs: 10_000, limitMs: 10_000 })
+  const begun: string[] = []
+  const ends = new Map<string, () => void>()
+  const work = (owner: string, name: string) =>
+    inLanes(owner, () => {
+      begun.push(name)
+      return new Promise<void>(end => ends.set(name, end))
+    })
+  const all = [work("greedy", "first"), work("greedy", "second"), work("modest", "mine")]
+  await pause(0)
+  expect(begun).toEqual(["first", "mine"])
+  ends.get("first")!()
+  await pause(0)
+  expect(begun).toEqual(["first", "mine", "second"])
+  for (const end of ends.values()) end()
+  await Promise.all(all)
+})
