@@ -1,6 +1,7 @@
 /** The threads and processes in which the server runs some of its own files. */
 import { type ChildProcess, fork } from "node:child_process"
 import { fileURLToPath } from "node:url"
+import { getHeapStatistics } from "node:v8"
 import { Worker } from "node:worker_threads"
 
 const isSource = import.meta.url.endsWith(".ts")
@@ -15,7 +16,8 @@ const loading = (file: string) => `import("tsx/esm/api").then(({ register }) => 
 const builtFile = (file: URL): URL =>
   new URL(file.pathname.split("/").at(-1)!.replace(/ts$/, "js"), import.meta.url)
 
-const mostMegabytes = 1024
+/** No thread may take more than the server itself. By default that is half of a small machine's memory. */
+const mostMegabytes = Math.min(1024, Math.round(getHeapStatistics().heap_size_limit / 1024 ** 2))
 
 /**
  * Runs a file of the server in a thread, so that other requests are answered meanwhile. `file` must be
