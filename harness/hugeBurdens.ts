@@ -63,6 +63,18 @@ export const hugeBurdens: Readonly<
       })
     }
   },
+  "50 pages that each open in another language": async (server, { cookie }) => {
+    const until = Date.now() + 4000
+    const open = async (language: string) => {
+      const headers = { cookie, "accept-language": language }
+      await (await fetch(`${server.url}/api/auth/me`, { headers })).arrayBuffer()
+    }
+    await Promise.all(
+      many(50, async index => {
+        while (Date.now() < until) await open(["en", "zh-CN", "zh-TW"][index % 3]!)
+      }),
+    )
+  },
   "the past of ten accounts' notes of 19 MB": async server => {
     const accounts = many(10, () => openWriter(server, `Historian ${randomUUID()}`))
     const notes: Account[] = []

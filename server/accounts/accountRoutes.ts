@@ -3,6 +3,8 @@ import { type DeviceOwnerState, nameKey, signInPath } from "#exchange/serverTerm
 import { pickLanguage } from "#model/i18n/languages.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { ownerOf } from "../fairness/owners.ts"
+import { answerInTurn } from "../fairness/turns.ts"
 import { offerGuides } from "../guides/ownGuides.ts"
 import type { Route } from "../http/exchange.ts"
 import { readBody } from "../http/readBody.ts"
@@ -188,13 +190,18 @@ export const accountRoutes: readonly Route[] = [
   {
     method: "GET",
     path: "/api/auth/me",
-    handle: ({ request, store, account }) => {
+    handle: async ({ request, store, account }) => {
       const cookies: string[] = []
       try {
         // Called once for each page. The page opens without guides and templates if the disk is full.
         const language = languageOfAccount(store, account.id, languagesOf(request))
-        offerGuides(store, account.id, language)
-        offerTemplates(store, account.id, language)
+        // Written at once, and in turns: others wait for the disk, and a program can ask in another language each time.
+        await answerInTurn(ownerOf(store, account.id), "guides and templates", async () =>
+          store.transaction(() => {
+            offerGuides(store, account.id, language)
+            offerTemplates(store, account.id, language)
+          }),
+        )
         const session = sessionOf(request)!
         if (isOldSession(session)) {
           cookies.push(sessionCookie(request, startSession(store, account.id, session)))
