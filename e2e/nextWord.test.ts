@@ -204,6 +204,24 @@ test("a title keeps the caret beside a pressed button, and what was typed until 
   await expect.poll(() => task.innerText()).toContain("A line to sow and water")
 })
 
+test("whoever ticks a task off while adding others goes on in the new one", async () => {
+  const { page } = await showNotes([{ title: "Garden" }])
+  await goTo(page, "/tasks")
+  await page.locator("[data-new-task]").first().click()
+  await page.keyboard.type("Bread")
+  await page.keyboard.press("Enter")
+  const bread = page.locator("main").getByRole("checkbox", { name: /Bread/ })
+  await bread.waitFor()
+  await page.keyboard.type("Green")
+  await bread.click()
+  await page.keyboard.type(" beans")
+  await page.keyboard.press("Enter")
+  await page
+    .locator("main")
+    .getByRole("checkbox", { name: /Green beans/ })
+    .waitFor()
+})
+
 test("arrow keys lead over a task and on in the text above it", async () => {
   const { page } = await showNotes([{ title: "Plan", lines: ["one", "Water the plants", "three"] }])
   const rows = page.locator(`${outline} [data-block-text]`)

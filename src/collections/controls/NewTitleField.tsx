@@ -64,6 +64,7 @@ export const NewTitleField = ({
       type="text"
       aria-label={label}
       placeholder={placeholder}
+      data-keeps-focus=""
       onBlur={event => {
         if (!event.target.value.trim()) onLeave()
       }}

@@ -35,6 +35,7 @@ export const ViewSearchField = ({ value, onCommit, onLeave }: ViewSearchFieldPro
         aria-label={translate("notesDb.search")}
         placeholder={translate("notesDb.search")}
         defaultValue={value}
+        data-keeps-focus=""
         onCompositionStart={() => {
           isComposing.current = true
         }}

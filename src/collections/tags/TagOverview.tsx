@@ -231,6 +231,7 @@ export const TagOverview = () => {
           <input
             type="search"
             data-tag-search=""
+            data-keeps-focus=""
             aria-label={translate("tagWall.searchTags")}
             placeholder={translate("tagWall.searchTags")}
             value={query}

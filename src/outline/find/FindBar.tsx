@@ -190,6 +190,7 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
             placeholder={translate("noteFind.findPlaceholder")}
             aria-label={translate("noteFind.findPlaceholder")}
             autoComplete="off"
+            data-keeps-focus=""
             spellCheck={false}
             className={query && "pr-20"}
             onChange={event => change({ query: event.target.value }, host)}
@@ -256,6 +257,7 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
             placeholder={translate("noteFind.replacePlaceholder")}
             aria-label={translate("noteFind.replacePlaceholder")}
             autoComplete="off"
+            data-keeps-focus=""
             className="min-w-0 flex-1 max-md:basis-full"
             onChange={event => findStore.setState({ replacement: event.target.value })}
           />

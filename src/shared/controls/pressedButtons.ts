@@ -11,9 +11,7 @@ export const pressedControls =
 /** Where one goes on after a press. Other fields save what was typed when they are left. */
 const keptPlaces = [
   "[contenteditable]",
-  "h1 textarea",
-  "[data-task-block] input",
-  "[data-note-find-bar] input",
+  attributeSelector("keepsFocus"),
   attributeSelector("selectionHead"),
 ].join(", ")
 

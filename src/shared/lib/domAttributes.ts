@@ -24,6 +24,8 @@ export const domAttributes = {
   /** The scroll container of the main area. */
   scroll: "data-scroll",
   panelScroll: "data-panel-scroll",
+  /** On a field in which one goes on typing after a press on a button beside it. */
+  keepsFocus: "data-keeps-focus",
   /** On a card in a long list: the id of its note. The list is scrolled back to it on return. */
   listCard: "data-list-card",
   /** "match" or "current". */

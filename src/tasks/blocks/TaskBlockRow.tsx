@@ -83,6 +83,7 @@ const TitleField = ({ id, block, pane, task }: TitleFieldProps) => {
       autoFocus
       emoji
       keepRejectedDraft
+      data-keeps-focus=""
       label={translate("objects.task")}
       value={task.title}
       onCommit={rename}

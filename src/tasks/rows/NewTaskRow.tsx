@@ -158,6 +158,7 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
           placeholder={translate("tasks.newPlaceholder")}
           autoComplete="off"
           enterKeyHint="done"
+          data-keeps-focus=""
           className="w-full bg-transparent outline-none"
           onChange={event => edit(event.target.value)}
           onKeyDown={pressKey}
