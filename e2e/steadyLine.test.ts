@@ -344,3 +344,19 @@ test("a press or a letter in any line in sight moves neither its page nor the on
   await pressLines(main)
   await pressLines(panel)
 })
+
+test("a drag to the lower edge scrolls on in a text that is longer than the page", async () => {
+  const { page } = await showNotes([
+    { title: "Alpha", lines: ["The river carries sand. ".repeat(300)] },
+  ])
+  const { x, y } = (await page.locator(outline).getByText("The river").boundingBox())!
+  // The first press opens the editor.
+  for (let press = 0; press < 2; press++) await page.mouse.click(x + 60, y + 60)
+  await page.mouse.down()
+  for (let way = 100; y + way < 690; way += 20) await page.mouse.move(x + 60, y + way)
+  const scrolled = () => page.locator("main [data-scroll]").evaluate(page => page.scrollTop)
+  expect(await scrolled()).toBe(0)
+  for (let way = 0; way < 20; way++) await page.mouse.move(x + 60 + way, 708)
+  await page.mouse.up()
+  expect(await scrolled()).toBeGreaterThan(50)
+})

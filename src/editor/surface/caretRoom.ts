@@ -8,17 +8,18 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import { pageScrollers } from "#shared/lib/domAttributes.ts"
 import { coveredByKeyboard } from "#shared/lib/platform.ts"
+import { isDragging } from "./viewInternals.ts"
 
 const usualRoom = 72
 
 /** The room below the caret before the last key. */
 let roomBefore = usualRoom
 
-/** Above the keyboard of a phone, a bar with tools covers the end of a table. */
 const coveredRoom = (): number => {
   const covered = coveredByKeyboard()
-  const isInTable = covered > 0 && outlineStore.getState().editing?.cell
-  return covered + (isInTable ? 64 : covered > 0 ? 16 : 8)
+  if (!covered) return 8
+  // Above the keyboard of a phone, a bar with tools covers the end of a table.
+  return covered + (outlineStore.getState().editing?.cell ? 64 : 16)
 }
 
 const measureRoom = (view: EditorView): void => {
@@ -43,4 +44,11 @@ export const measureRoomBeforeInput = (view: EditorView): void => {
   for (const type of ["keydown", "beforeinput"]) {
     view.dom.addEventListener(type, () => measureRoom(view), { capture: true })
   }
+}
+
+/** The text that is pressed stays where it is. A drag from there scrolls the page only at its edge. */
+export const staysUnderPointer = (view: EditorView): boolean => {
+  const isDrag = isDragging(view)
+  if (isDrag) roomBefore = 0
+  return isDrag === false
 }

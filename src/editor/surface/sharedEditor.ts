@@ -43,18 +43,13 @@ import { focusWithHeldText, isCaretComing, leaveComingCaret } from "../nextWord/
 import { closeFormatToolbar, showFormatToolbar } from "../toolbar/formatToolbarStore.ts"
 import { loadHighlighter } from "../view/codeHighlighter.ts"
 import { chooseSideOfWrap, placeCaret, readDomSelection, renewCaret, selectionIn } from "./caret.ts"
-import { measureRoomBeforeInput, roomAtEdges } from "./caretRoom.ts"
+import { measureRoomBeforeInput, roomAtEdges, staysUnderPointer } from "./caretRoom.ts"
 import { afterComposition } from "./composition.ts"
 import { editorExtensions } from "./editorExtensions.ts"
 import { holdsCode, textStart } from "./editorText.ts"
 import { composedText } from "./inputRules.ts"
 import { linkView, textReader } from "./textReader.ts"
-import {
-  forgetFocusTime,
-  isMouseSelecting,
-  markFocused,
-  readInputBeforeKeys,
-} from "./viewInternals.ts"
+import { forgetFocusTime, markFocused, readInputBeforeKeys } from "./viewInternals.ts"
 import "./editor.css"
 
 interface ActiveEditor {
@@ -427,8 +422,7 @@ const createView = (): EditorView =>
     }),
     scrollThreshold: roomAtEdges,
     scrollMargin: roomAtEdges,
-    // The pointer shows where the caret goes. A drag beyond the edge scrolls the page in `dragSelect.ts`.
-    handleScrollToSelection: isMouseSelecting,
+    handleScrollToSelection: staysUnderPointer,
     dispatchTransaction: transaction => dispatchTransaction(sharedView(), transaction),
     handleDOMEvents: {
       compositionstart: () => {

@@ -13,6 +13,7 @@ interface Internals {
     compositionEndedAt: number
     readonly lastKeyCode: number | null
     readonly mouseSelecting: unknown
+    readonly mouseDown: { readonly didMove: boolean } | null
   }
   focused: boolean
 }
@@ -39,9 +40,11 @@ export const forgetFocusTime = (view: EditorView): void => {
   internalsOf(view).input.lastFocus = 0
 }
 
-/** Whether a press or a drag of the mouse is selecting text just now. */
-export const isMouseSelecting = (view: EditorView): boolean =>
-  Boolean(internalsOf(view).input.mouseSelecting)
+/** While the mouse selects text: whether it is dragged, or only pressed. Null while it selects nothing. */
+export const isDragging = (view: EditorView): boolean | null => {
+  const { mouseSelecting, mouseDown } = internalsOf(view).input
+  return mouseSelecting ? Boolean(mouseDown?.didMove) : null
+}
 
 /** Keeps the view from repeating the effect of the last key, as it does for phones. */
 export const forgetKey = (view: EditorView): void => {
