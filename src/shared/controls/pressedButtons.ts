@@ -27,10 +27,12 @@ const rememberCaret = (): void => {
 
 const leaveFocus = (event: MouseEvent): void => {
   const element = elementOf(event.target)
-  const isControl = element?.closest(pressedControls) && keyOwner(element) === "page"
-  if (event.defaultPrevented || !isControl) return
   const { activeElement } = document
   const kept = activeElement?.matches(keptPlaces) ? (activeElement as HTMLElement) : null
+  const owner = keyOwner(element)
+  // A calendar or a graph takes the keys from a press on, unless somebody is writing.
+  const isOfPage = owner === "page" || (owner === "map" && kept)
+  if (event.defaultPrevented || !element?.closest(pressedControls) || !isOfPage) return
   kept?.dispatchEvent(new Event(pressedBeside))
   const leave = () => {
     if (kept) kept.focus({ preventScroll: true })
