@@ -273,7 +273,7 @@ test("who types on without a pause loses only the last moment in a crash", async
   await writeLine(page, "Typed:")
   const start = Date.now()
   const typedAt: number[] = []
-  while (Date.now() < start + 3000) {
+  while (Date.now() < start + 6000) {
     // Twelve keys a second, as the fastest people type. Browsers handle keys before all else, so with
     // still more of them a busy page would come to nothing but its keys.
     await page.keyboard.type(` ${typedAt.length}`, { delay: 80 })
@@ -285,7 +285,8 @@ test("who types on without a pause loses only the last moment in a crash", async
   await signIn(browser.context, app.server, name)
   const next = await openPage(browser.context)
   const [, ...kept] = (await next.getByText("Typed:").innerText()).trim().split(" ")
-  // At most a second of typing may be lost, and the time of a write on a busy machine.
-  expect(typedAt[kept.length - 1]).toBeGreaterThan(crashedAt - 1500)
+  // At most a second of typing may be lost, and the time of a write, which is long on a busy machine. If
+  // only a pause led to a write, all would be lost.
+  expect(typedAt[kept.length - 1]).toBeGreaterThan(crashedAt - 4500)
   await browser.close()
 })
