@@ -300,6 +300,8 @@ test.each([
   const list = route === "/journal" ? "[data-day-tasks]" : "[data-tasks-section]"
   const rows = page.locator(`${list} [data-task-row]`)
   await expect.poll(() => rows.count()).toBe(chores.length)
+  // By then the day has its note, too. A page that is still busy with that could miss the first press.
+  await waitUntilSaved(page)
   const boxes = await rows.getByRole("checkbox").evaluateAll(all =>
     all.map(box => {
       const { x, y, width, height } = box.getBoundingClientRect()
