@@ -135,7 +135,7 @@ test("a new note is a key, a title and Enter away, and is written in at once", a
   await page.keyboard.press("Escape")
   await page.getByRole("button", { name: "New note" }).click()
   await title.fill("bread")
-  await page.getByText("This note exists already").waitFor()
+  await page.getByText("This note exists already", { exact: true }).waitFor()
   await page.keyboard.press("Enter")
   await page.locator(outline).getByText("A line").waitFor()
   expect(page.url()).toContain(ids.Bread)
