@@ -1,4 +1,6 @@
-import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
+import { resolvePane } from "#model/store/outlineState.ts"
+import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { comingLineStore } from "./comingCaret.ts"
 import "./comingLine.css"
 
@@ -17,8 +19,17 @@ export const useComingText = (pane: string, page: string): string | null =>
 /** The caret of the line that is about to come, with the letters that wait for it. Takes up no space. */
 export const ComingLine = ({ pane, page }: ComingLineProps) => {
   const text = useComingText(pane, page)
+  const isLastLineFree = useOutlineStore(state => {
+    const shown = resolvePane(state, pane)
+    return Boolean(shown && lastEmptyTailBlock(shown.tree, shown.scope))
+  })
   return text === null ? null : (
-    <div aria-hidden className="coming-line" data-coming-line="">
+    <div
+      aria-hidden
+      className="coming-line"
+      data-coming-line=""
+      data-in-last-line={isLastLineFree || undefined}
+    >
       <span>{text}</span>
     </div>
   )
