@@ -23,6 +23,7 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { expectDay } from "#objects/page/todaysPage.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
+import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { useDayContentIndicators } from "./dayContentIndicators.ts"
 import "./journal.css"
@@ -196,6 +197,8 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
             type="button"
             aria-expanded={isMonthMode}
             className="calendar-month"
+            // The calendar has keys of its own, so the rule for the page's buttons doesn't reach it.
+            onMouseDown={keepFocus}
             onClick={() => setPref(monthModePref, !isMonthMode)}
           >
             {monthLabel(month, language)}
@@ -209,6 +212,7 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
                 key={step}
                 size="sm"
                 label={translate(label)}
+                onMouseDown={keepFocus}
                 onClick={() => showMonth(stepMonth(month, step))}
               >
                 <Icon />
