@@ -263,6 +263,12 @@ test("a long note that was opened to be read scrolls by keys", async () => {
     else expect(now, key).toBeLessThan(last)
     last = now
   }
+  await page.getByRole("button", { name: /^Notifications/ }).click()
+  await page.getByRole("dialog").waitFor()
+  await page.keyboard.press("Escape")
+  await page.getByRole("dialog").waitFor({ state: "detached" })
+  await page.keyboard.press("Space")
+  await expect.poll(top).toBeGreaterThan(last)
 })
 
 test("a press behind a formula leads behind it, and not into it", async () => {

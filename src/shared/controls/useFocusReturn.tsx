@@ -3,7 +3,7 @@ import { type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { keepCaret } from "#model/store/places.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
-import { isInText } from "#shared/lib/keyOwner.ts"
+import { isInText, keyOwner } from "#shared/lib/keyOwner.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { useClosingByBack } from "./closeByBack.ts"
 import { focusFirst, rememberPlace } from "./focusPlace.ts"
@@ -107,6 +107,8 @@ export const useFocusReturn = (own?: (event: Event) => void, toButton = true) =>
       event.preventDefault()
       // Radix would show the focus there, and with it the button's hint.
       button.current.focus({ preventScroll: true, focusVisible: false })
+      // Tab goes on from there, but a blank scrolls the page instead of pressing the button again.
+      if (keyOwner(button.current) === "page") button.current.blur()
       return
     }
     event.preventDefault()
