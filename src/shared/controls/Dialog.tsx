@@ -5,7 +5,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { IconButton } from "./IconButton.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
-import { useFocusReturn } from "./useFocusReturn.tsx"
+import { skipButtons, useFocusReturn } from "./useFocusReturn.tsx"
 
 export const Dialog = Radix.Root
 export const DialogTrigger = Radix.Trigger
@@ -54,18 +54,6 @@ export const DialogCloseButton = () => (
     </IconButton>
   </Radix.Close>
 )
-
-const focusable =
-  'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex="0"], [contenteditable="true"]'
-
-/** A dialog without a field gets the focus itself, since a ring around its first button would look chosen. */
-const skipButtons = (event: Event): void => {
-  const dialog = event.currentTarget
-  if (event.defaultPrevented || !(dialog instanceof HTMLElement)) return
-  if (!dialog.querySelector(focusable)?.matches("button")) return
-  event.preventDefault()
-  dialog.focus({ preventScroll: true })
-}
 
 export const DialogContent = ({
   title,

@@ -3,7 +3,7 @@ import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
-import { useFocusReturn } from "./useFocusReturn.tsx"
+import { isByKey, skipButtons, useFocusReturn } from "./useFocusReturn.tsx"
 
 export const Popover = Radix.Root
 
@@ -28,6 +28,7 @@ export const PopoverContent = ({
   className,
   align = "start",
   sideOffset = 6,
+  onOpenAutoFocus,
   onCloseAutoFocus,
   children,
   ...props
@@ -42,9 +43,13 @@ export const PopoverContent = ({
         sideOffset={sideOffset}
         collisionPadding={8}
         className={classNames(
-          "floating float-in max-h-(--radix-popover-content-available-height) w-72 max-w-(--radix-popover-content-available-width) overflow-y-auto p-3.5",
+          "floating float-in max-h-(--radix-popover-content-available-height) w-72 outline-none max-w-(--radix-popover-content-available-width) overflow-y-auto p-3.5",
           className,
         )}
+        onOpenAutoFocus={event => {
+          onOpenAutoFocus?.(event)
+          if (!isByKey()) skipButtons(event)
+        }}
         onCloseAutoFocus={focus.onCloseAutoFocus}
         {...keepPopupEvents(props)}
       >

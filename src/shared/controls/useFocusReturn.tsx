@@ -41,7 +41,7 @@ const pressedButton = (): HTMLElement | null => {
 }
 
 /** Whether a key opens a popup just now. A button answers to a key with a click that has no count. */
-const isByKey = (): boolean => {
+export const isByKey = (): boolean => {
   const { event } = window
   return event instanceof KeyboardEvent || (event?.type === "click" && !(event as UIEvent).detail)
 }
@@ -157,6 +157,18 @@ export const useWayBack = () => {
       wayBack({ ...before.current, findNext: () => [] })?.()
     },
   }
+}
+
+const focusable =
+  'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex="0"], [contenteditable="true"]'
+
+/** A popup without a field gets the focus itself, since a ring around its first button would look chosen. */
+export const skipButtons = (event: Event): void => {
+  const popup = event.currentTarget
+  if (event.defaultPrevented || !(popup instanceof HTMLElement)) return
+  if (isInText(popup.querySelector(focusable))) return
+  event.preventDefault()
+  popup.focus({ preventScroll: true })
 }
 
 /** For `onMouseDown` of a button in a form that leaves the caret in its field. */
