@@ -64,7 +64,7 @@ test("the copy of a browser profile is another device, so that neither replaces 
   await shows(copy, note, "first of all", "two")
   const devices = server.store!.db.prepare("SELECT client_id FROM devices").all()
   expect(devices).toHaveLength(2)
-}, 60_000)
+})
 
 test("a copy that writes on in a text which was set aside leaves the words of others", async () => {
   const account = await createAccount(server, "Eve")
@@ -103,7 +103,7 @@ test("a copy that writes on in a text which was set aside leaves the words of ot
   await copy.goOnline()
   await settle(copy)
   await shows(phone, note, "one by the copy", "two by the phone")
-}, 60_000)
+})
 
 test("words stay in a line, and a deleted line away, when the copy's lines arrive before their upload", async () => {
   const first = await open(await openClient(server, await createAccount(server, "Ben")))
@@ -141,4 +141,4 @@ test("words stay in a line, and a deleted line away, when the copy's lines arriv
   free()
   await openOn([copy], day)
   for (const client of [laptop, copy]) await shows(client, day, "call Tom and Ann")
-}, 60_000)
+})

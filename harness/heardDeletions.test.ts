@@ -33,7 +33,7 @@ test("a line that went to a note whose text only the lost device had stays in it
   await phone.goOnline()
   await hasAllBack(phone)
   expect(linesOnServer(journal)).toEqual(["call Tom", "shopping"])
-}, 60_000)
+})
 
 test.each<{ way: string; go: (laptop: TestClient, note: string) => unknown }>([
   {
@@ -103,7 +103,7 @@ test("a line and a note stay deleted when only a device comes that slept through
   await hasAllBack(phone)
   expect(linesOnServer(note)).toEqual(["one"])
   expect(server.store!.readRow("objects", draft)?.deleted_at).toEqual(expect.any(String))
-}, 60_000)
+})
 
 test("the history has a deleted line that the backup lacks and a third device still had", async () => {
   const account = await createAccount(server, "Ada")
@@ -133,7 +133,7 @@ test("the history has a deleted line that the backup lacks and a third device st
   }
   expect(linesOnServer(note)).toEqual(["one"])
   expect(await versionsOf(phone, note)).toContain("one,two")
-}, 60_000)
+})
 
 test("a merged note's lines keep their order when the other note's text was only on the lost device", async () => {
   const { laptop, phone } = await openBoth()
@@ -151,4 +151,4 @@ test("a merged note's lines keep their order when the other note's text was only
   await phone.goOnline()
   await hasAllBack(phone)
   expect(linesOnServer(into)).toEqual(["old", ...texts])
-}, 60_000)
+})

@@ -117,7 +117,7 @@ test("whoever signs out before the server has got back what it lost keeps the no
   expect(await laptop.data.signOutAndReload({ reload: false })).toMatchObject({ signedOut: false })
   const titles = laptop.data.syncDatabase.getAll("SELECT title FROM objects WHERE title = 'Novel'")
   expect(await titles).toHaveLength(1)
-}, 60_000)
+})
 
 test("notes of an account that the server has lost wait for their owner when somebody else signs in", async () => {
   const { eve, note, reopen } = await deviceOfLostAccount()
@@ -139,7 +139,7 @@ test("notes of an account that the server has lost wait for their owner when som
   const next = await openHeld(reopen, await createAccount(server, "Eve"))
   await next.page.takeNotesIn(() => {})
   expect(server.store!.readRow("objects", note)).toMatchObject({ title: "Novel" })
-}, 60_000)
+})
 
 test("whoever signs in on a device of somebody else gets its notes only by their owner's password", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
@@ -152,7 +152,7 @@ test("whoever signs in on a device of somebody else gets its notes only by their
   expect(held).toMatchObject({ isLost: false })
   expect(await held.prove("password of Mallory")).toBe("known")
   expect(await held.prove("password of Ada")).toBe("proven")
-}, 60_000)
+})
 
 test.each([
   ["first", [0, 1]],

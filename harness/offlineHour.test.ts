@@ -37,4 +37,4 @@ test("words that were typed offline arrive once, though answers are lost and pag
     "the second line has a few words as well and two more",
   )
   expect(next.data.noticeStore.getState().items).toEqual([])
-}, 60_000)
+})

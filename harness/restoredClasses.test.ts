@@ -55,4 +55,4 @@ test("what somebody changes offline keeps its note and its type, which others de
   expect(typeOf.get(novel)).toEqual({ author: "Ann", property: "Author" })
   expect(linesOnServer(draft)).toEqual(["one more", "two"])
   expect(server.store!.db.prepare("SELECT * FROM rejected_changes").all()).toEqual([])
-}, 60_000)
+})

@@ -26,7 +26,7 @@ test("a file that was added after the backup comes back, also from a device that
   const tablet = await openDevice(account)
   const read = () => tablet.data.readAsset(id).then(file => file.text(), String)
   await expect.poll(read, { timeout: 20_000 }).toBe("a picture")
-}, 60_000)
+})
 
 test("what a server took in its last moment, and sent to nobody, comes back", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
@@ -49,7 +49,7 @@ test("what a server took in its last moment, and sent to nobody, comes back", as
   const onServer = () => server.store!.db.prepare(select).all()
   await expect.poll(onServer, { timeout: 20_000 }).toEqual(expected)
   await holds(laptop, expected)
-}, 60_000)
+})
 
 test("a server that is restored twice gets back what it had got back after the first time", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
@@ -72,7 +72,7 @@ test("a server that is restored twice gets back what it had got back after the f
   await laptop.goOnline()
   await expect.poll(onServer, { timeout: 20_000 }).toEqual(expected)
   await holds(laptop, expected)
-}, 60_000)
+})
 
 test("an import that was going on in the backup goes on, and brings the pictures that nobody has seen", async () => {
   const account = await createAccount(server, "Ada")
@@ -84,7 +84,7 @@ test("an import that was going on in the backup goes on, and brings the pictures
   await isDone()
   await laptop.goOnline()
   expect(await readPicture(laptop)).toBe(picture.toString())
-}, 60_000)
+})
 
 test("an import that the backup lacks brings its pictures again, and nothing twice", async () => {
   const account = await createAccount(server, "Ada")
@@ -111,7 +111,7 @@ test("an import that the backup lacks brings its pictures again, and nothing twi
   await (await startImport(server, account, await tripWithPicture())).isDone()
   expect(await readPicture(laptop)).toBe(picture.toString())
   expect(blocks()).toEqual(imported)
-}, 60_000)
+})
 
 test("a library whose package the backup lacks can be exported again at once", async () => {
   const { id, cookie } = await createAccount(server, "Ada")
@@ -123,4 +123,4 @@ test("a library whose package the backup lacks can be exported again at once", a
   await expect.poll(job, { timeout: 20_000 }).toBe("done")
   await (await server.backUp())()
   expect(await startExport()).toBe(202)
-}, 60_000)
+})

@@ -52,7 +52,7 @@ test("what devices had before a loss comes into the history of a note once, and 
     "one!,two or four",
     "one,two",
   ])
-}, 60_000)
+})
 
 test("a line that was just moved and then written in comes back with its earlier text first", async () => {
   const { laptop, phone } = await openBoth()
@@ -73,7 +73,7 @@ test("a line that was just moved and then written in comes back with its earlier
   await laptop.goOnline()
   await hasAllBack(laptop)
   expect(await versionsOf(laptop, note)).toContain("one,two")
-}, 60_000)
+})
 
 test("a text that the server had lost stands beside what others have changed in its line since", async () => {
   const { laptop, phone } = await openBoth()
@@ -95,7 +95,7 @@ test("a text that the server had lost stands beside what others have changed in 
   expect(linesOnServer(note)).toEqual(["one", "two or three"])
   expect(server.store!.readRow("blocks", two)?.kind).toBe("todo")
   expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
-}, 60_000)
+})
 
 test("words that somebody writes offline into a line that the backup lacks, and others had deleted, are kept", async () => {
   const { laptop, phone } = await openBoth()
@@ -115,7 +115,7 @@ test("words that somebody writes offline into a line that the backup lacks, and 
     await hasAllBack(client)
   }
   expect(linesOnServer(note)).toEqual(["one", "two or three"])
-}, 60_000)
+})
 
 test("what is written offline in a line whose deletion was undone there stands on a restored server", async () => {
   const { laptop, phone } = await openBoth()
@@ -137,7 +137,7 @@ test("what is written offline in a line whose deletion was undone there stands o
   }
   expect(linesOnServer(note)).toEqual(["one", "two or three"])
   expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
-}, 60_000)
+})
 
 test("a line that was deleted and brought back after the backup isn't deleted again", async () => {
   const { laptop, phone } = await openBoth()
@@ -158,7 +158,7 @@ test("a line that was deleted and brought back after the backup isn't deleted ag
   await laptop.goOnline()
   await settle(laptop)
   expect(linesOnServer(note)).toEqual(["one", "two"])
-}, 60_000)
+})
 
 test.each([["laptop", "phone"] as const, ["phone", "laptop"] as const])(
   "a line has its last text, and no other to choose, when its first writer had yet to get it back: %s first",
@@ -213,7 +213,7 @@ test("a deletion that was undone stays so when a device comes first that hasn't 
     await hasAllBack(client)
   }
   expect(linesOnServer(note)).toEqual(["one", "two"])
-}, 60_000)
+})
 
 test("the history has a joined line when what it was joined to was changed elsewhere, too", async () => {
   const { laptop, phone } = await openBoth()
@@ -235,7 +235,7 @@ test("the history has a joined line when what it was joined to was changed elsew
   await settle(laptop)
 
   expect((await versionsOf(laptop, note)).join()).toContain("two")
-}, 60_000)
+})
 
 test("the text of a note that a device is letting go of comes back, too", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
@@ -258,7 +258,7 @@ test("the text of a note that a device is letting go of comes back, too", async 
   await expect
     .poll(onServer, { timeout: 20_000 })
     .toEqual([{ id: "note1", title: "Title of note1", line: "first" }])
-}, 60_000)
+})
 
 test("of two texts for a line both are kept when one device was letting go of the note", async () => {
   const { laptop, phone, restore } = await backUpSharedNote()
@@ -283,7 +283,7 @@ test("of two texts for a line both are kept when one device was letting go of th
   }
   const all = texts.all().join()
   expect([all.includes("by the phone"), all.includes("by the laptop")]).toEqual([true, true])
-}, 60_000)
+})
 
 test("words that wait for their upload stay on the device while it fetches the note from a restored server", async () => {
   const { laptop, phone } = await openBoth()
@@ -318,7 +318,7 @@ test("words that wait for their upload stay on the device while it fetches the n
       two,
     ]),
   ).toEqual([{ text: "two or three" }])
-}, 60_000)
+})
 
 test("a line that the backup has with later words is no conflict with what its device sent before", async () => {
   const { laptop, phone } = await openBoth()
@@ -341,4 +341,4 @@ test("a line that the backup has with later words is no conflict with what its d
   await hasAllBack(laptop)
   expect(linesOnServer(note)).toEqual(["one", "boat and sails"])
   expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
-}, 60_000)
+})

@@ -70,7 +70,7 @@ test("devices give a server that was restored from a backup what it has lost", a
   const { db } = server.store!
   expect(db.prepare(select).all()).toEqual([changed, last])
   expect(db.prepare("SELECT * FROM rejected_changes").all()).toEqual([])
-}, 60_000)
+})
 
 test("of two texts for one line that a restored server has lost, both are kept", async () => {
   const { laptop, phone, restore } = await backUpSharedNote()
@@ -92,7 +92,7 @@ test("of two texts for one line that a restored server has lost, both are kept",
   const texts = db.prepare("SELECT content FROM blocks UNION SELECT changes FROM conflicts").pluck()
   const all = texts.all().join()
   expect([all.includes("by the phone"), all.includes("by the laptop")]).toEqual([true, true])
-}, 60_000)
+})
 
 test("of two states of a line the later one stands, whichever device brings its own first", async () => {
   const { laptop, phone, restore } = await backUpSharedNote()
@@ -115,7 +115,7 @@ test("of two states of a line the later one stands, whichever device brings its 
   await expect.poll(onServer, { timeout: 20_000 }).toEqual([final])
   for (const client of [phone, laptop]) await holds(client, [final])
   expect(server.store!.db.prepare("SELECT changes FROM conflicts").all()).toEqual([])
-}, 60_000)
+})
 
 test("notes that were merged after the backup, one after the other, are merged again", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
@@ -136,7 +136,7 @@ test("notes that were merged after the backup, one after the other, are merged a
   await expect.poll(onServer, { timeout: 20_000 }).toEqual(merged)
   const isGone = (id: string) => Boolean(server.store!.readRow("objects", id)?.purged_at)
   expect(ids.map(isGone)).toEqual([true, true, false])
-}, 60_000)
+})
 
 test("a note that the backup lacks stays merged when a device brings it that hasn't heard of that", async () => {
   const account = await createAccount(server, "Ada")
@@ -167,7 +167,7 @@ test("a note that the backup lacks stays merged when a device brings it that has
     "SELECT id FROM objects WHERE purged_at IS NULL AND id LIKE 'note%'",
   )
   expect(there.pluck().all()).toEqual(["note1"])
-}, 60_000)
+})
 
 test("lines that were joined or deleted after the backup stay so, and so do notes", async () => {
   const { laptop, phone } = await openBoth()
@@ -202,7 +202,7 @@ test("lines that were joined or deleted after the backup stay so, and so do note
   )
   await expect.poll(() => texts.pluck().all(), { timeout: 20_000 }).toEqual(["one two"])
   for (const client of [phone, laptop]) await shows(client, note, "one two")
-}, 60_000)
+})
 
 test("a note that was merged into a new one, and that into a third, stays so after a restore", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
@@ -227,7 +227,7 @@ test("a note that was merged into a new one, and that into a third, stays so aft
     db.prepare("SELECT title FROM objects WHERE id = ? AND purged_at IS NULL").all(monday),
   ).toEqual([])
   expect(db.prepare("SELECT reason FROM rejected_changes").all()).toEqual([])
-}, 60_000)
+})
 
 test("a line that was deleted after the backup stays so when another one had been changed elsewhere", async () => {
   const { laptop, phone } = await openBoth()
@@ -251,7 +251,7 @@ test("a line that was deleted after the backup stays so when another one had bee
     .poll(() => linesOnServer(note), { timeout: 20_000 })
     .toEqual(["one", "three or four"])
   for (const client of [phone, laptop]) await shows(client, note, "one", "three or four")
-}, 60_000)
+})
 
 test("a note that was made of a line, and undone after the backup, stays away", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
@@ -280,7 +280,7 @@ test("a note that was made of a line, and undone after the backup, stays away", 
   await restore()
   await laptop.goOnline()
   await expect.poll(isThere, { timeout: 20_000 }).toBe(false)
-}, 60_000)
+})
 
 test("what was taken out of notes, types and settings after the backup stays so", async () => {
   const { laptop, phone } = await openBoth()
@@ -318,7 +318,7 @@ test("what was taken out of notes, types and settings after the backup stays so"
   await settle(laptop)
   await expect.poll(hasPrice, { timeout: 20_000 }).toBe(false)
   expect(stored()).toContain("Ann")
-}, 60_000)
+})
 
 test.each<{
   way: string
@@ -437,7 +437,7 @@ test("the history has joined lines when the device has let go of what has their 
   await settle(laptop)
   expect(linesOnServer(note)).toEqual(["one "])
   expect(await versionsOf(laptop, note)).toContain("one ,two,three")
-}, 60_000)
+})
 
 test("a note stays in the trash when a line of it had been changed there", async () => {
   const laptop = await openDevice(await createAccount(server, "Ada"))
@@ -456,7 +456,7 @@ test("a note stays in the trash when a line of it had been changed there", async
     deleted_at: expect.any(String),
     purged_at: null,
   })
-}, 60_000)
+})
 
 test("what one device deleted stays so when only another one comes back, which deletes nothing that it let go of", async () => {
   const { laptop, phone } = await openBoth()
@@ -483,7 +483,7 @@ test("what one device deleted stays so when only another one comes back, which d
   expect([note, kept, draft].map(linesOnServer)).toEqual([["one", "three"], ["old"], ["no good"]])
   expect(server.store!.readRow("objects", draft)?.deleted_at).toEqual(expect.any(String))
   expect(await versionsOf(phone, note)).toContain("one,two,three")
-}, 60_000)
+})
 
 test("a note that went to the trash after the restore stays there when another device brings what had been lost", async () => {
   const { laptop, phone } = await openBoth()
@@ -503,7 +503,7 @@ test("a note that went to the trash after the restore stays there when another d
   await hasAllBack(phone)
   expect(linesOnServer(note)).toEqual(["one", "two or three"])
   expect(server.store!.readRow("objects", note)?.deleted_at).toEqual(expect.any(String))
-}, 60_000)
+})
 
 test.each([
   { first: "the device that deleted it", order: ["laptop", "phone"] },

@@ -35,7 +35,7 @@ test("the title of a day's second note is still offered after the restore", asyn
   await hasAllBack(laptop)
   expect([first!, second!].map(isThere)).toEqual([true, false])
   expect(setAside()).toEqual([title])
-}, 60_000)
+})
 
 test("a title that somebody writes after the restore is offered in the note into which its own was merged", async () => {
   const { laptop, phone } = await openBoth()
@@ -56,4 +56,4 @@ test("a title that somebody writes after the restore is offered in the note into
   await hasAllBack(laptop)
   expect([monday, friday].map(isThere)).toEqual([false, true])
   expect(setAside()).toEqual([JSON.stringify({ title: "Ferry at nine" })])
-}, 60_000)
+})

@@ -197,4 +197,4 @@ test("on a slow line rows arrive by and by, and what has arrived stays", async (
 test("ten devices that write at once end up equal", async () => {
   server = await startTestServer()
   expect(await soak(server, { clients: 10, operations: 1000, seed: 1 })).toBeGreaterThan(30)
-}, 60_000)
+})

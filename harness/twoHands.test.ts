@@ -71,7 +71,7 @@ test("whoever types on in an empty line in which the phone has written keeps bot
   await shows(phone, note, "morning", text)
   await shows(laptop, note, "morning", text)
   expect([isToldOfConflict(laptop), isToldOfConflict(phone)]).toEqual([false, false])
-}, 30_000)
+})
 
 /** Types at the end of the line that has the caret. */
 const typeOn = (client: TestClient, note: string, text: string) => {
@@ -108,7 +108,7 @@ test("whoever begins a line at the laptop, goes on on the phone and comes back h
   expect(shownAt - begunAt).toBeGreaterThan(5000)
   await settle(phone)
   expect([isToldOfConflict(laptop), isToldOfConflict(phone)]).toEqual([false, false])
-}, 60_000)
+})
 
 test("whoever is answered at once in a line sees the answer, also when nothing came from the server before", async () => {
   const [laptop, phone] = await openDevices()
@@ -135,7 +135,7 @@ test("whoever is answered at once in a line sees the answer, also when nothing c
   await shows(laptop, note, "We go out at six sharp")
   await settle(phone)
   expect([isToldOfConflict(laptop), isToldOfConflict(phone)]).toEqual([false, false])
-}, 60_000)
+})
 
 test("a caret that rests keeps its line, and words that the server has set aside", async () => {
   const [laptop, phone] = await openDevices()
@@ -168,7 +168,7 @@ test("a caret that rests keeps its line, and words that the server has set aside
   expect(linesOf(laptop, note)).toEqual(["boat and sails", ...rest])
   laptop.data.setEditing(null)
   await shows(laptop, note, "boat of Tim", ...rest)
-}, 60_000)
+})
 
 test("what was written in days offline comes whole, also when answers are lost on the way", async () => {
   const [left, phone] = await openDevices()
@@ -450,7 +450,7 @@ test("whoever writes in a note that is merged elsewhere goes on in the other one
     await waitUntil(() => linesOf(device, plan).some(each => each.endsWith(text)), text)
   }
   expect([isToldOfConflict(laptop), isToldOfConflict(phone)]).toEqual([false, false])
-}, 30_000)
+})
 
 test("words typed in the last moment go on in their own line when the device has let go of the note", async () => {
   const { laptop, phone, note, blank } = await leaveLineUnseen(async ({ data }, objectId) => {

@@ -16,7 +16,7 @@ test("after a few seconds of torture nothing is missing", async () => {
   })
   expect(faults.join("\n\n")).toBe("")
   expect(words).toBeGreaterThan(0)
-}, 120_000)
+})
 
 test("of the words that no device has, only those that the copy lacks go with a server", async () => {
   const server = await startTestServer()

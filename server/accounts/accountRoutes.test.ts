@@ -36,7 +36,7 @@ test("an owner signs in at once where they have been before, whoever guesses the
   expect(await Promise.race([isIn, statuses])).toBe(303)
   expect(await Promise.all(strangers)).toContain(429)
   expect(await statuses).toContain(429)
-}, 60_000)
+})
 
 /** A session as servers began it before 2027. */
 const startOldSession = (accountId: string): string => {

@@ -7,7 +7,7 @@ import { createFairLine } from "./turns.ts"
 export interface Lane {
   /** How much is done here at the same time, each for somebody else. */
   readonly places: number
-  /** After this time, work gives its place to somebody else's that waits for one. */
+  /** After this time, work gives its place to other work that waits for one. */
   readonly shareMs: number
   readonly limitMs: number
 }
@@ -22,7 +22,7 @@ export class NeedsMore extends Error {
   }
 }
 
-/** Thrown by work that gives its place to somebody else's. */
+/** Thrown by work that gives its place to other work. */
 class GivesWay extends Error {
   override name = "GivesWay"
 }
@@ -38,6 +38,8 @@ const openLane = <Rule extends Lane>(rule: Rule) => {
   /** The owners of the work that is being done. */
   const inside = new Set<string>()
   const isOutside = (owner: string) => !inside.has(owner)
+  /** Whether work is waiting that could have the place of this owner's. Both can be of one family. */
+  const isAwaited = (owner: string) => waiting.has(next => next === owner || isOutside(next))
   /** Whether somebody is leaving for the one who waits. */
   let isGivingWay = false
   const leave = (owner: string) => {
@@ -61,7 +63,7 @@ const openLane = <Rule extends Lane>(rule: Rule) => {
         start ??= performance.now()
         const time = performance.now() - start
         if (time > rule.limitMs) throw new NeedsMore("time")
-        if (time < shareMs || isGivingWay || !waiting.has(isOutside)) return
+        if (time < shareMs || isGivingWay || !isAwaited(owner)) return
         isGivingWay = true
         throw new GivesWay()
       })

@@ -46,7 +46,7 @@ test("a package that takes too much memory is refused, and the server goes on", 
   const id = await upload(ann, notes(10, "- a\n".repeat(250_000)))
   await reach(ann, id, "rejected", "too_big_to_process")
   await reach(ann, await upload(ann, notes(1, "small")), "ready")
-}, 60_000)
+})
 
 test.runIf(process.platform === "linux")(
   "an import ends with a killed server, and goes on after its next start",

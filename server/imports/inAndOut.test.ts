@@ -297,7 +297,7 @@ test("notes are the same here, in other programs, and here again", async () => {
     const lines = second.get(title)?.map(line => line.replace(/[\da-f]{64}/, "PICTURE"))
     expect(lines, title).toEqual(again)
   }
-}, 120_000)
+})
 
 /** The texts of a note in order, with all cells of its tables. */
 const textsHere = (noteId: string): string[] => {
@@ -361,4 +361,4 @@ test("what other people have written reads like in other programs, here and afte
     expect(missingIn(lines, written).length).toBeLessThan(few)
   }
   expect(missingIn(here, again)).toEqual([])
-}, 120_000)
+})

@@ -102,7 +102,7 @@ test("a backup of a running server takes the place of what a crashed one has lef
   dataDir = /in (.+before_.+)/.exec(restored.said)![1]!
   const earlier = await run("main")
   expect(await namesIn(earlier.url)).toEqual(["Ada", "Ben", "Cem"])
-}, 60_000)
+})
 
 test("a restore ends all sessions, and names those who have an older password again", async () => {
   const first = await run("main")
@@ -116,7 +116,7 @@ test("a restore ends all sessions, and names those who have an older password ag
   const second = await run("main")
   const me = await fetch(`${second.url}/api/auth/me`, { headers: { cookie } })
   expect(me.status).toBe(401)
-}, 60_000)
+})
 
 test("a backup says whose notes it has, and there is none of a server without accounts", async () => {
   const first = await run("main")
@@ -131,7 +131,7 @@ test("a backup says whose notes it has, and there is none of a server without ac
   await first.kill()
   expect(await run("restore", nobodys)).toMatchObject({ code: 1 })
   expect((await run("restore", said.trim().split(" ").at(-1)!)).said).toContain("of 1 account")
-}, 60_000)
+})
 
 test("a second server says that the first is running, and ends", async () => {
   const first = await run("main")
@@ -139,7 +139,7 @@ test("a second server says that the first is running, and ends", async () => {
   expect(second).toMatchObject({ code: 1, said: expect.stringContaining("already running") })
   await first.kill()
   expect((await run("main")).url).not.toBe("")
-}, 60_000)
+})
 
 test("a server doesn't start on a damaged database, and says what to do", async () => {
   const first = await run("main")
@@ -169,7 +169,7 @@ test("a server doesn't start on a damaged database, and says what to do", async 
   expect(() => checkDataFolder(dataDir)).toThrow("npm run restore")
   await restore(backup, dataDir)
   checkDataFolder(dataDir)
-}, 60_000)
+})
 
 test.skipIf(process.getuid?.() !== 0)(
   "what root restores belongs to the user that the server runs as",

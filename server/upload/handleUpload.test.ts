@@ -737,7 +737,7 @@ test("an upload that was broken off anywhere comes again and is the same as in o
     expect(broken.rows).toEqual(rows)
     isDone = broken.isDone
   }
-}, 60_000)
+})
 
 test("bad rows are refused by themselves, with what they said", () => {
   const { store, spaceId } = server
@@ -862,7 +862,7 @@ test("no upload holds everybody up, however it repeats or nests", () => {
   a.sync()
   a.update("blocks", "d0", { object_id: "other" }).upload()
   expect(read("blocks", "d9999")?.object_id).toBe("other")
-}, 60_000)
+})
 
 test("choosing the layout of a note leaves it as old as it was", () => {
   const { updated_at } = read("objects", "other")!

@@ -90,4 +90,4 @@ test("of all that three devices write in one note nothing is lost", async () => 
   } finally {
     await Promise.all(clients.map(client => client.close()))
   }
-}, 60_000)
+})

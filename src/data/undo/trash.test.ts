@@ -127,7 +127,7 @@ test("today's note comes back with its name, and the empty day that took its pla
       .map(({ id, title }) => `${id} ${title}`)
   }
   await waitUntil(async () => (await liveDays()).join() === `${today} ${day}`)
-}, 30_000)
+})
 
 test.for(["in the same page", "in the next page"])(
   "a day that comes back %s while one is offline has at once what was written in its place",

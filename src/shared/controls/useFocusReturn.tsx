@@ -166,7 +166,8 @@ const focusable =
 export const skipButtons = (event: Event): void => {
   const popup = event.currentTarget
   if (event.defaultPrevented || !(popup instanceof HTMLElement)) return
-  if (isInText(popup.querySelector(focusable))) return
+  const first = popup.querySelector(focusable)
+  if (!first || isInText(first)) return
   event.preventDefault()
   popup.focus({ preventScroll: true })
 }
