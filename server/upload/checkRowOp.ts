@@ -41,10 +41,16 @@ export type JsonTest = (text: string, mostValues?: number) => boolean
 const mostInLine = 500_000
 
 /**
- * The most values in the properties of a note, a type or a setting, which are compared one by one while others
- * wait. The largest setting has six thousand.
+ * The most values in a type. An option has four, and somebody who adds one each day has 15,000 after ten years.
+ * They are compared one by one while others wait.
  */
+const mostInType = 30_000
+
+/** The most values in the properties of a note or in a setting. The largest setting has six thousand. */
 const mostInOthers = 12_000
+
+const mostIn = (table: SyncedTable): number =>
+  table === "blocks" ? mostInLine : table === "object_classes" ? mostInType : mostInOthers
 
 export const createJsonTest = ({ db }: Pick<Store, "db">): JsonTest => {
   const isValid = db.prepare<[string], number>("SELECT json_valid(?)").pluck()
@@ -100,7 +106,7 @@ export const checkRowOp = (op: unknown, index: number, isValid: JsonTest): RowOp
   if (!isRecord(op) || !isSoundId(op.id)) return "server_error"
   if (typeof op.table !== "string" || !Object.hasOwn(syncedTables, op.table)) return "forbidden"
   const table = op.table as SyncedTable
-  const isJson: JsonTest = text => isValid(text, table === "blocks" ? mostInLine : mostInOthers)
+  const isJson: JsonTest = text => isValid(text, mostIn(table))
   const { columns, writable }: SyncedTableSpec = syncedTables[table]
   if (!writable) return "forbidden"
   const kind = op.op

@@ -789,6 +789,19 @@ test("a property value of the wrong kind doesn't get in", () => {
   expect(read("objects", "altered")?.properties).toBe('{"due":5}')
 })
 
+test("a type that has got an option each day for ten years can get another one", () => {
+  const withOptions = (count: number) => {
+    const option = (index: number) => ({ id: `o${index}`, name: `Place ${index}`, color: "red" })
+    const options = Array.from({ length: count }, (_, index) => option(index))
+    const properties = [{ id: "met", kind: "label", name: "Met in", multiple: true, options }]
+    return { definition: JSON.stringify({ name: "Person", properties }) }
+  }
+  a.insert("object_classes", "person", { class_id: "person", ...withOptions(3650) })
+  expect(outcomesOf(a.sync())).toEqual([applied])
+  a.update("object_classes", "person", withOptions(3651))
+  expect(outcomesOf(a.sync())).toEqual([applied])
+})
+
 test("the link index follows blocks, and is written only where it changes", () => {
   const refs = () =>
     server.store.db

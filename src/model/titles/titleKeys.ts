@@ -71,7 +71,10 @@ const keyLimit = 60_000
 /** In characters. Keys of longer texts aren't kept, as thousands of them would take all memory. */
 const longestKept = 1000
 
-/** Two names are the same name when their keys are equal: "第 3 章" is "第3章". */
+/**
+ * Two names are the same name when their keys are equal: "第 3 章" is "第3章". The server stores the keys of
+ * all names. If their form changes, it has to empty its table `named_spaces`, and reads them again.
+ */
 export const titleKey = (text: string): string => {
   let key = keys.get(text)
   if (key === undefined) {
