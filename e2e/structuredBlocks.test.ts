@@ -51,6 +51,8 @@ test("a table, tabs and an embedded note are written in where they stand", async
   await insert(page, "table")
   await page.locator('[data-cell="0:0"] .ProseMirror').waitFor()
   await page.keyboard.type("Book")
+  // A press between two buttons of the toolbar leaves the caret where it is.
+  await page.locator(".table-tools-gap").first().click()
   await page.keyboard.press("Tab")
   await page.keyboard.type("Author")
   await page.keyboard.press("Tab")

@@ -17,6 +17,7 @@ import { dispatch, dispatchAndFocus, outlineStore, setEditing } from "#model/sto
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { coveredByKeyboard } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { deleteTableAxis } from "../../commands/undoNotice.ts"
@@ -146,6 +147,8 @@ export const TableTools = memo((props: TableToolsProps) => {
         role="toolbar"
         aria-label={translate("tableBlock.tools")}
         className="table-tools floating"
+        // Between its buttons the toolbar looks like free space, and a press there would move the caret.
+        onMouseDown={keepFocus}
       >
         {tool("tableBlock.insertRowBelow", <Rows2PlusBottom aria-hidden />, {
           ...axis,
