@@ -21,7 +21,8 @@ export const ComingLine = ({ pane, page }: ComingLineProps) => {
   const text = useComingText(pane, page)
   const isLastLineFree = useOutlineStore(state => {
     const shown = resolvePane(state, pane)
-    return Boolean(shown && lastEmptyTailBlock(shown.tree, shown.scope))
+    // Until the page has a note, the pane still has the one before.
+    return shown?.objectId === page && lastEmptyTailBlock(shown.tree, shown.scope) !== null
   })
   return text === null ? null : (
     <div
