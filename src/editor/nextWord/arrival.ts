@@ -18,7 +18,7 @@ import { dispatchAndFocus, outlineStore, setEditing } from "#model/store/outline
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 
 /** Whether the first text of a new note is still being loaded. It would replace anything written before. */
-export const isFirstTextLoading = (objectId: string): boolean => {
+const isFirstTextLoading = (objectId: string): boolean => {
   if (!rereadMarks.getState().ids.has(objectId) || !isUntouchedPlaceholder(objectId)) return false
   const state = offlineStore.getState()
   return !state.offline || isUncachedWhileOffline(state, objectId)

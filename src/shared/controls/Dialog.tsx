@@ -47,7 +47,6 @@ export const DialogCloseButton = () => (
   <Radix.Close asChild>
     <IconButton
       label={translate("common.close")}
-      data-dialog-close=""
       className="absolute top-3.5 right-3 touch:top-1.5 touch:right-1.5"
     >
       <X aria-hidden />

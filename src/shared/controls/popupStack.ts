@@ -18,12 +18,12 @@ export interface BeforePopup {
 }
 
 /** The open popups, the topmost last. Each stays here until it has given the focus back. */
-export type PopupStack = readonly BeforePopup[]
+type PopupStack = readonly BeforePopup[]
 
 /** What had the focus when a popup was drawn. */
 type Opener = "nothing" | "menu" | "dialog" | "page"
 
-export const withPopup = (
+const withPopup = (
   popups: PopupStack,
   from: Opener,
   before: Omit<BeforePopup, "under">,

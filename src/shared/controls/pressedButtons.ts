@@ -39,7 +39,7 @@ const leaveFocus = (event: MouseEvent): void => {
     else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   }
   // Browsers drag nothing whose press was prevented. There the focus has to come back from the button.
-  if (element?.closest("[draggable=true]")) {
+  if (element.closest("[draggable=true]")) {
     setTimeout(() => {
       if (!document.activeElement?.contains(element)) return
       leave()

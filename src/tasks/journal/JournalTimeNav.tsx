@@ -197,7 +197,7 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
             type="button"
             aria-expanded={isMonthMode}
             className="calendar-month"
-            // The calendar has keys of its own, so the rule for the page's buttons doesn't reach it.
+            // Only a press on a day takes the keys into the calendar. This one just looks around.
             onMouseDown={keepFocus}
             onClick={() => setPref(monthModePref, !isMonthMode)}
           >
