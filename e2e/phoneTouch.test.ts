@@ -232,6 +232,18 @@ test("the sidebar's button takes the first tap of a day whose note isn't there y
   expect(await page.locator("textarea:focus").count()).toBe(0)
 })
 
+test("the sidebar opens under a finger without a ring around its first button", async () => {
+  const { page } = await showOnPhone([{ title: "Alpha" }])
+  await page.locator(`${outline} [data-block-text]`).first().tap()
+  await page.keyboard.type("a")
+  await page.getByRole("button", { name: "Show the sidebar" }).tap()
+  const sidebar = page.getByRole("dialog")
+  await sidebar.and(page.locator(":focus")).waitFor()
+  expect(await sidebar.locator(":focus").count()).toBe(0)
+  await page.goBack()
+  await sidebar.waitFor({ state: "detached" })
+})
+
 test("the sidebar's button for a new task also stands there when there are tasks for today", async () => {
   const { page } = await showOnPhone([{ title: "Alpha" }])
   for (const title of ["Wash hands", "Call Tom"]) {

@@ -3,7 +3,7 @@ import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { overlayClass, stayForNotices } from "./Dialog.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
-import { useFocusReturn } from "./useFocusReturn.tsx"
+import { isByKey, skipButtons, useFocusReturn } from "./useFocusReturn.tsx"
 
 const sides = {
   left: "inset-y-0 left-0 w-72 rounded-r-xl [--from-x:-24px]",
@@ -22,6 +22,7 @@ export const SheetContent = ({
   side = "right",
   label,
   className,
+  onOpenAutoFocus,
   onCloseAutoFocus,
   children,
   ...props
@@ -39,6 +40,10 @@ export const SheetContent = ({
           className,
         )}
         data-side={side}
+        onOpenAutoFocus={event => {
+          onOpenAutoFocus?.(event)
+          if (!isByKey()) skipButtons(event)
+        }}
         onCloseAutoFocus={focus.onCloseAutoFocus}
         onPointerDownOutside={stayForNotices}
         {...keepPopupEvents(props)}

@@ -366,7 +366,7 @@ export const syncTexts = {
     "The note you edited had been merged into another one. Your edits are there now.",
   ],
   "cloud.renamed": [
-    "标题已被占用，已改名为「{{v0}}」",
+    "标题已被占用，已改名为“{{v0}}”",
     "標題已被使用，已改名為「{{v0}}」",
     "The title was already taken, so the note is now called “{{v0}}”.",
   ],
