@@ -248,7 +248,7 @@ export const NotesDatabase = ({
   return (
     <div ref={root} data-object-view="" data-notes-database="" className="min-w-0">
       {header?.(count)}
-      <div data-notes-toolbar="" className="flex flex-wrap items-center gap-1">
+      <div data-notes-toolbar="" className="flex min-h-8 flex-wrap items-center gap-1">
         <div className="me-auto min-w-0 max-md:basis-full">
           <ViewTabs views={views} current={view.id} onSelect={onViewId} edits={edits} />
         </div>
