@@ -12,6 +12,7 @@ import {
 import { findWithdrawnText } from "../history/withdrawnText.ts"
 import { updateRefs } from "../links/blockRefs.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
+import { perStore } from "../store/openStore.ts"
 import { moveConflicts } from "./conflicts.ts"
 import { recordRemoval } from "./deletedElsewhere.ts"
 import type { RowChange, RowDraft } from "./rowDraft.ts"
@@ -159,10 +160,13 @@ function* inPieces(changes: readonly RowChange[]): Generator<readonly RowChange[
 }
 
 /**
- * The time of the newest note. Lists are sorted by it, so notes that were made one after the other mustn't
- * share it.
+ * The time of the newest note in each space. Lists are sorted by it, so notes that were made one after the
+ * other mustn't share it.
  */
-const lastMade = new WeakMap<Upload["store"], number>()
+const lastMade = perStore(() => new Map<SqlValue | undefined, number>())
+
+/** Each note takes a millisecond. If the last one was made still later, the clock was set back since. */
+const mostAheadMs = 600_000
 
 /** Writes the changes of an upload with their versions and times, the history and the index of links. */
 export function* commitUpload(upload: Upload): Steps<void> {
@@ -202,15 +206,17 @@ export function* commitUpload(upload: Upload): Steps<void> {
   const withdrawn = yield* findWithdrawnText(store, { clientId, kind, now }, byHand)
   for (const { object_id: id } of withdrawn.values()) anew.add(String(id))
 
-  const madeAt = (): string => {
-    const at = Math.max(Date.parse(now), (lastMade.get(store) ?? 0) + 1)
-    lastMade.set(store, at)
+  const madeAt = ({ space_id: spaceId }: Row): string => {
+    const clock = Date.parse(now)
+    const last = lastMade(store).get(spaceId) ?? 0
+    const at = last < clock || last > clock + mostAheadMs ? clock : last + 1
+    lastMade(store).set(spaceId, at)
     return new Date(at).toISOString()
   }
 
   const writeObject = (change: RowChange): Row => {
     const { before, author } = change
-    const after = { ...change.after, created_at: change.after.created_at ?? madeAt() }
+    const after = { ...change.after, created_at: change.after.created_at ?? madeAt(change.after) }
     const isSeenOnly = isRelinked(change) || isShownOtherwise(change) || isMoved(change)
     const isEdit = author === "user" && !quiet && !isSeenOnly
     const row = stamp(after, isEdit || touched.has(after.id))

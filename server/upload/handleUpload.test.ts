@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest"
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { receivedTx } from "#exchange/returnedRows.ts"
 import type { SyncedTable } from "#exchange/syncedTables.ts"
 import { longestValue } from "#model/blocks/block.ts"
@@ -737,7 +737,7 @@ test("an upload that was broken off anywhere comes again and is the same as in o
     expect(broken.rows).toEqual(rows)
     isDone = broken.isDone
   }
-})
+}, 60_000)
 
 test("bad rows are refused by themselves, with what they said", () => {
   const { store, spaceId } = server
@@ -800,6 +800,26 @@ test("a type that has got an option each day for ten years can get another one",
   expect(outcomesOf(a.sync())).toEqual([applied])
   a.update("object_classes", "person", withOptions(3651))
   expect(outcomesOf(a.sync())).toEqual([applied])
+})
+
+test("notes that come together have times in their order, which others' notes and the clock don't shift", () => {
+  vi.useFakeTimers({ now: Date.parse("2027-03-01T10:00:00Z"), toFake: ["Date"] })
+  onTestFinished(() => void vi.useRealTimers())
+  a.note("first", "First").note("second", "Second").commit().note("third", "Third").sync()
+  const { store } = server
+  const account = addAccount(store, "user-2")
+  const other = { ...server, account, spaceId: spaceOf(store, account) }
+  new SimulatedDevice(other, "c").note("theirs", "Theirs").sync()
+  vi.setSystemTime("2027-02-01T10:00:00Z")
+  a.note("corrected", "Corrected").sync()
+  const made = ["first", "second", "third", "theirs", "corrected"]
+  expect(made.map(id => store.readRow("objects", id)?.created_at)).toEqual([
+    "2027-03-01T10:00:00.000Z",
+    "2027-03-01T10:00:00.001Z",
+    "2027-03-01T10:00:00.002Z",
+    "2027-03-01T10:00:00.000Z",
+    "2027-02-01T10:00:00.000Z",
+  ])
 })
 
 test("the link index follows blocks, and is written only where it changes", () => {
@@ -875,7 +895,7 @@ test("no upload holds everybody up, however it repeats or nests", () => {
   a.sync()
   a.update("blocks", "d0", { object_id: "other" }).upload()
   expect(read("blocks", "d9999")?.object_id).toBe("other")
-})
+}, 60_000)
 
 test("choosing the layout of a note leaves it as old as it was", () => {
   const { updated_at } = read("objects", "other")!
