@@ -1,7 +1,7 @@
 /** One can see where the next word goes, and it goes there. */
 import type { Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { goTo, openApp, outline, type TestApp, waitUntilSaved } from "./browser.ts"
+import { goTo, openApp, outline, type TestApp, waitUntilSaved, writeLine } from "./browser.ts"
 import { caretInSight } from "./caretInSight.ts"
 import { compose } from "./fastHand.ts"
 import { shareDevice } from "./seedNotes.ts"
@@ -202,6 +202,32 @@ test("a title keeps the caret beside a pressed button, and what was typed until 
   await page.keyboard.type(" and water")
   await page.keyboard.press("Enter")
   await expect.poll(() => task.innerText()).toContain("A line to sow and water")
+})
+
+test("buttons of the find bar and of embedded lists leave the focus where one is typing", async () => {
+  const { page } = await showNotes([{ title: "Garden", lines: ["rose", "reed"] }])
+  const first = page.locator(`${outline} [data-block-text]`).first()
+  await first.click()
+  await page.keyboard.press("Control+f")
+  await page.keyboard.type("r", { delay: 60 })
+  await page.getByRole("button", { name: "Next match" }).click()
+  await page.keyboard.type("ee")
+  expect(await page.locator("[data-note-find-bar] input").first().inputValue()).toBe("ree")
+  await page.keyboard.press("Escape")
+
+  await writeLine(page, "/query")
+  await page.locator("[data-suggest]").getByText("Query").waitFor()
+  await page.keyboard.press("Enter")
+  const options = page.locator("[data-query-block]").getByRole("button", { name: "Options" })
+  await options.waitFor()
+  await first.click()
+  await page.keyboard.press("End")
+  await options.click()
+  await page.getByRole("menu").waitFor()
+  await page.keyboard.press("Escape")
+  await page.getByRole("menu").waitFor({ state: "detached" })
+  await page.keyboard.type("s")
+  expect((await linesOf(page))[0]).toBe("roses")
 })
 
 test("whoever ticks a task off while adding others goes on in the new one", async () => {

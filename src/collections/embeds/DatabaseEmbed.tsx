@@ -14,6 +14,7 @@ import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { endPress } from "#shared/controls/pressedButtons.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { ViewTabs } from "../controls/ViewTabs.tsx"
 import { NewInDatabaseDialog } from "../database/NewInDatabaseDialog.tsx"
@@ -52,7 +53,7 @@ export const DatabaseEmbed = ({ object, blockId, viewId, rows }: EmbedRendererPr
       ref={frame}
       data-database-embed=""
       data-object-view=""
-      onMouseDown={event => event.stopPropagation()}
+      onMouseDown={endPress}
       className="my-1.5 grid min-w-0 grid-cols-1 gap-2 rounded-lg p-3.5 font-sans text-sm shadow-[inset_0_0_0_1px_var(--border)]"
     >
       <header className="flex items-center gap-2">

@@ -35,6 +35,7 @@ import {
   MenuSeparator,
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
+import { endPress } from "#shared/controls/pressedButtons.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -137,7 +138,7 @@ const SaveQueryDialog = ({ blockId, spec, pane, onClose }: SaveQueryDialogProps)
         width="sm"
         title={translate("query.saveAsDatabase")}
         description={translate("query.saveHint")}
-        onMouseDown={event => event.stopPropagation()}
+        onMouseDown={endPress}
         actions={
           <>
             <Button onClick={cancel}>{translate("dataMenu.cancel")}</Button>
@@ -199,7 +200,7 @@ export const QueryBlock = ({ id, props }: QueryBlockProps) => {
     <div
       data-query-block={id}
       data-object-view=""
-      onMouseDown={event => event.stopPropagation()}
+      onMouseDown={endPress}
       className="my-1.5 grid min-w-0 grid-cols-1 gap-2.5 rounded-lg p-3.5 font-sans text-sm shadow-[inset_0_0_0_1px_var(--border)]"
     >
       <header className="flex items-start gap-1.5">

@@ -17,6 +17,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { KeyHint } from "#shared/controls/KeyHints.tsx"
+import { endPress } from "#shared/controls/pressedButtons.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showRow } from "../commands/leaveZoom.ts"
@@ -168,7 +169,7 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
         isZen ? "top-3" : "top-14",
       )}
       onKeyDown={onKeyDown}
-      onMouseDown={event => event.stopPropagation()}
+      onMouseDown={endPress}
     >
       <div className="flex items-center gap-0.5 max-md:flex-wrap">
         <IconButton

@@ -1,4 +1,5 @@
 /** A pressed button leaves the focus, and with it the next letters, where the user is writing. */
+import type { MouseEvent as ReactMouseEvent } from "react"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { resumeWriting } from "#model/store/outlineStore.ts"
 import { attributeSelector, elementOf } from "#shared/lib/domAttributes.ts"
@@ -49,6 +50,12 @@ const leaveFocus = (event: MouseEvent): void => {
   }
   event.preventDefault()
   leave()
+}
+
+/** For `onMouseDown` of a part of the page whose presses don't reach the text around it. */
+export const endPress = (event: ReactMouseEvent): void => {
+  event.stopPropagation()
+  leaveFocus(event.nativeEvent)
 }
 
 /** The field that had the focus last. Null for the text of a note. */
