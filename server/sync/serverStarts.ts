@@ -46,8 +46,9 @@ const signReached = (store: Store, version: number): string => {
 /** To the minute, so that devices don't have to store a new one after each upload. */
 const reachedStepMs = 60_000
 
+/** Rounded up: a lower number would leave the latest edits out, and they would be taken for older ones. */
 const reachedNow = (store: Store): string =>
-  signReached(store, Math.floor(store.firstVersion() / reachedStepMs) * reachedStepMs)
+  signReached(store, Math.ceil(store.firstVersion() / reachedStepMs) * reachedStepMs)
 
 const lastKnown = perStore(({ db }) =>
   db.prepare<[number], number | null>("SELECT max(op_id) FROM ops WHERE op_id <= ?").pluck(),
