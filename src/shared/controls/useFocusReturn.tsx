@@ -162,12 +162,12 @@ export const useWayBack = () => {
 const focusable =
   'a[href], button:enabled, input:enabled, select:enabled, textarea:enabled, [tabindex="0"], [contenteditable="true"]'
 
-/** A popup without a field gets the focus itself, since a ring around its first button would look chosen. */
+/** A popup that begins with buttons gets the focus itself, since a ring around the first would look chosen. */
 export const skipButtons = (event: Event): void => {
   const popup = event.currentTarget
   if (event.defaultPrevented || !(popup instanceof HTMLElement)) return
-  const first = popup.querySelector(focusable)
-  if (!first || isInText(first)) return
+  // A list has keys of its own, and a row of choices is a group.
+  if (!popup.querySelector(focusable)?.matches("a, button, [role=group]")) return
   event.preventDefault()
   popup.focus({ preventScroll: true })
 }
