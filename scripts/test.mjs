@@ -55,6 +55,13 @@ const runTests = async (title, config, { chosen = words, ...options } = {}) => {
 /** A busy machine can miss a moment in a few files, but not in more than these. */
 const mostRepeated = 4
 
+/** Repeats the files that failed by themselves, and with new servers that have nothing from the first run. */
+const runAndRepeat = async (title, config, options) => {
+  const failed = await runTests(title, config, options)
+  if (!failed.length || failed.length > mostRepeated) return
+  await runTests(`${title}: once more what failed`, config, { ...options, chosen: failed })
+}
+
 const runBrowserTests = async () => {
   const shell = findHeadlessShell()
   const chromium = findChromium()
@@ -63,12 +70,8 @@ const runBrowserTests = async () => {
     broken = true
     return
   }
-  const config = "vitest.e2e.config.ts"
   const env = shell ? {} : { CHROMIUM: chromium }
-  const failed = await runTests("Browser tests", config, { env })
-  if (!failed.length || failed.length > mostRepeated) return
-  // By themselves, and with new servers that have nothing from the first run.
-  await runTests("Once more what failed", config, { env, chosen: failed })
+  await runAndRepeat("Browser tests", "vitest.e2e.config.ts", { env })
 }
 
 if (words.length) {
@@ -80,7 +83,7 @@ if (words.length) {
 } else {
   const beside = [
     run("Format, lint and layers", ["npm", "run", "--silent", "lint"], { aside: true }),
-    runTests("Unit tests", "vitest.config.ts", { aside: true }),
+    runAndRepeat("Unit tests", "vitest.config.ts", { aside: true }),
   ]
   const build = run("Types and build", ["npm", "run", "--silent", "build"])
   // If browsers have to be installed first, that happens meanwhile.

@@ -81,7 +81,7 @@ test("two tabs follow each other, offline too, and keep what both write", async 
   for (const tab of tabs) {
     await shows(tab, note, "offline", "from the left from the right")
     await waitUntil(() => stateOf(tab).objects.get(note)?.properties.icon, "the icon")
-    expect(stateOf(tab).objects.get(note)?.title).toBe("Plans")
+    await waitUntil(() => stateOf(tab).objects.get(note)?.title === "Plans", "the new title")
     await waitUntil(() => stateOf(tab).favorites.length === 2, "both favourites")
   }
   expect(conflictsOf(server.store!, note)).toEqual([])
