@@ -3,7 +3,7 @@ import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
-import { isByKey, skipButtons, useFocusReturn } from "./useFocusReturn.tsx"
+import { skipButtonsAfterPress, useFocusReturn } from "./useFocusReturn.tsx"
 
 export const Popover = Radix.Root
 
@@ -46,10 +46,7 @@ export const PopoverContent = ({
           "floating float-in max-h-(--radix-popover-content-available-height) w-72 outline-none max-w-(--radix-popover-content-available-width) overflow-y-auto p-3.5",
           className,
         )}
-        onOpenAutoFocus={event => {
-          onOpenAutoFocus?.(event)
-          if (!isByKey()) skipButtons(event)
-        }}
+        onOpenAutoFocus={skipButtonsAfterPress(onOpenAutoFocus)}
         onCloseAutoFocus={focus.onCloseAutoFocus}
         {...keepPopupEvents(props)}
       >

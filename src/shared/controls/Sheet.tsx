@@ -3,7 +3,7 @@ import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
 import { overlayClass, stayForNotices } from "./Dialog.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
-import { isByKey, skipButtons, useFocusReturn } from "./useFocusReturn.tsx"
+import { skipButtonsAfterPress, useFocusReturn } from "./useFocusReturn.tsx"
 
 const sides = {
   left: "inset-y-0 left-0 w-72 rounded-r-xl [--from-x:-24px]",
@@ -40,10 +40,7 @@ export const SheetContent = ({
           className,
         )}
         data-side={side}
-        onOpenAutoFocus={event => {
-          onOpenAutoFocus?.(event)
-          if (!isByKey()) skipButtons(event)
-        }}
+        onOpenAutoFocus={skipButtonsAfterPress(onOpenAutoFocus)}
         onCloseAutoFocus={focus.onCloseAutoFocus}
         onPointerDownOutside={stayForNotices}
         {...keepPopupEvents(props)}

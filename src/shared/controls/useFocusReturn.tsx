@@ -41,7 +41,7 @@ const pressedButton = (): HTMLElement | null => {
 }
 
 /** Whether a key opens a popup just now. A button answers to a key with a click that has no count. */
-export const isByKey = (): boolean => {
+const isByKey = (): boolean => {
   const { event } = window
   return event instanceof KeyboardEvent || (event?.type === "click" && !(event as UIEvent).detail)
 }
@@ -170,6 +170,12 @@ export const skipButtons = (event: Event): void => {
   if (!popup.querySelector(focusable)?.matches("a, button, [role=group]")) return
   event.preventDefault()
   popup.focus({ preventScroll: true })
+}
+
+/** For `onOpenAutoFocus` of a popup whose first button should have the focus if a key has opened it. */
+export const skipButtonsAfterPress = (own?: (event: Event) => void) => (event: Event) => {
+  own?.(event)
+  if (!isByKey()) skipButtons(event)
 }
 
 /** For `onMouseDown` of a button in a form that leaves the caret in its field. */
