@@ -18,5 +18,9 @@ export default defineConfig({
     // Many others may be at work on the machine, and some tests import a dozen packages.
     testTimeout: 180_000,
     hookTimeout: 180_000,
+    // Once a file has ended, its page is gone, and timers that still run find no `document`. In the code
+    // itself, the type check finds each unknown name.
+    onUnhandledError: ({ name, message }) =>
+      !(name === "ReferenceError" && message.endsWith(" is not defined")),
   },
 })

@@ -4,38 +4,51 @@ import "./checkNode.mjs"
 import { spawn } from "node:child_process"
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs"
 import { setPriority, tmpdir } from "node:os"
-import { join } from "node:path"
+import { join, resolve } from "node:path"
+import { stripVTControlCharacters } from "node:util"
 import { chromiumHint, findChromium, findHeadlessShell } from "./findBrowsers.mjs"
 
 const words = process.argv.slice(2)
 const reports = mkdtempSync(join(tmpdir(), "morvi-tests-"))
 /** The results of each file's tests. A second run of a file replaces the first. */
 const results = new Map()
-let broken = false
+/** The titles of what failed, save single tests. */
+const broken = new Set()
 
 /** Commands that run at once can't each redraw the terminal, so they write plain lines to a pipe. */
 const colours = process.stdout.isTTY ? { FORCE_COLOR: "1" } : {}
 
-/**
- * Resolves to whether the command succeeded. With `aside`, it leaves the processor to the others, and
- * its output is shown at its end. A command that `mayFail` breaks nothing by itself.
- */
-const run = (title, [name, ...args], { env = {}, aside = false, mayFail = false } = {}) =>
-  new Promise(resolve => {
+/** Resolves to whether the command succeeded, and all that it has said. */
+const runCommand = (title, [name, ...args], { env = {}, aside = false } = {}) =>
+  new Promise(end => {
     if (!aside) console.log(`\n— ${title}`)
     const stdio = ["ignore", "pipe", "pipe"]
     const child = spawn(name, args, { stdio, env: { ...process.env, ...colours, ...env } })
+    // It leaves the processor to the others, and its output is shown at its end.
     if (aside && child.pid) setPriority(child.pid, 5)
     const said = []
-    const hear = data => (aside ? said.push(data) : process.stdout.write(data))
+    const hear = data => {
+      said.push(data)
+      if (!aside) process.stdout.write(data)
+    }
     for (const stream of [child.stdout, child.stderr]) stream.on("data", hear)
     child.on("error", error => hear(Buffer.from(String(error))))
     child.on("close", status => {
-      if (aside) console.log(`\n— ${title}\n${Buffer.concat(said)}`)
-      if (status !== 0 && !mayFail) broken = true
-      resolve(status === 0)
+      const output = String(Buffer.concat(said))
+      if (aside) console.log(`\n— ${title}\n${output}`)
+      end({ isGreen: status === 0, output })
     })
   })
+
+/** Resolves to whether the step succeeded. */
+const run = async (title, command, options) => {
+  const { isGreen } = await runCommand(title, command, options)
+  if (!isGreen) broken.add(title)
+  return isGreen
+}
+
+/** How Vitest names the file during whose tests an error was thrown that none of them caught. */
+const strayErrors = /originated in "([^"]+)" test file/g
 
 /** Resolves to the files that failed. `chosen` are files, or words in their paths. */
 const runTests = async (title, config, { chosen = words, ...options } = {}) => {
@@ -44,12 +57,15 @@ const runTests = async (title, config, { chosen = words, ...options } = {}) => {
   const reporters = ["--reporter=default", "--reporter=json", `--outputFile=${report}`]
   const args = [...reporters, ...chosen, ...(chosen.length ? ["--passWithNoTests"] : [])]
   const command = ["npx", "vitest", "run", "--config", config, ...args]
-  const isGreen = await run(title, command, { ...options, mayFail: true })
+  const { isGreen, output } = await runCommand(title, command, options)
   const files = existsSync(report) ? JSON.parse(readFileSync(report, "utf8")).testResults : []
   for (const file of files) results.set(file.name, file)
-  const failed = files.filter(({ status }) => status === "failed")
-  if (!isGreen && !failed.length) broken = true
-  return failed.map(({ name }) => name)
+  const strays = [...stripVTControlCharacters(output).matchAll(strayErrors)].map(([, path]) =>
+    resolve(path),
+  )
+  const failed = files.filter(({ status }) => status === "failed").map(({ name }) => name)
+  if (!isGreen) broken.add(title)
+  return [...new Set([...failed, ...strays])]
 }
 
 /** A busy machine can miss a moment in a few files, but not in more than these. */
@@ -59,7 +75,9 @@ const mostRepeated = 4
 const runAndRepeat = async (title, config, options) => {
   const failed = await runTests(title, config, options)
   if (!failed.length || failed.length > mostRepeated) return
-  await runTests(`${title}: once more what failed`, config, { ...options, chosen: failed })
+  const again = `${title}: once more what failed`
+  await runTests(again, config, { ...options, chosen: failed })
+  if (!broken.has(again)) broken.delete(title)
 }
 
 const runBrowserTests = async () => {
@@ -67,7 +85,7 @@ const runBrowserTests = async () => {
   const chromium = findChromium()
   if (!chromium) {
     console.error(chromiumHint)
-    broken = true
+    broken.add("Browser tests")
     return
   }
   const env = shell ? {} : { CHROMIUM: chromium }
@@ -99,15 +117,14 @@ const tests = [...results.values()].flatMap(({ assertionResults }) => assertionR
 const passed = tests.filter(({ status }) => status === "passed").length
 const failed = tests.filter(({ status }) => status === "failed").length
 const skipped = tests.length - passed - failed
-// A file fails without a test if it can't be loaded.
-if ([...results.values()].some(({ status }) => status === "failed")) broken = true
-if (words.length && !tests.length && !broken) {
+if (words.length && !tests.length && !broken.size) {
   console.error(
     `\nNo test stands in a file with ${words.map(word => `«${word}»`).join(" or ")} in its path.`,
   )
-  broken = true
+  broken.add("No tests")
 }
 
 rmSync(reports, { recursive: true, force: true })
+if (broken.size) console.log(`\nFailed: ${[...broken].join(", ")}`)
 console.log(`\n${passed} passed, ${failed} failed${skipped ? `, ${skipped} skipped` : ""}`)
-process.exit(broken ? 1 : 0)
+process.exit(broken.size ? 1 : 0)

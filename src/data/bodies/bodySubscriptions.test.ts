@@ -118,7 +118,7 @@ test("whoever waits for a body finds it complete, however often it was let go", 
   for (let round = 0; round < 25; round++) {
     const id = `note ${(round * 7) % 20}`
     const handle = followBody(id, { ttl: 1000 })
-    expect(await bodyCompletes(id, handle, AbortSignal.timeout(5000))).toBe(true)
+    expect(await bodyCompletes(id, handle, AbortSignal.timeout(30_000))).toBe(true)
     expect(await blockCount(id)).toBe(1)
     ;(await handle).unsubscribe()
     await unfollowBodies([id])

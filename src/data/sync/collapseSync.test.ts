@@ -35,13 +35,13 @@ const settings = ({ data }: TestClient) =>
 
 test("a block folded on one device is folded on the other, as one setting", async () => {
   await fold(a, 1)
-  await expect.poll(() => isFolded(b), { timeout: 5000 }).toMatchObject({ collapsed: 1 })
+  await expect.poll(() => isFolded(b)).toMatchObject({ collapsed: 1 })
   const { id } = await isFolded(a)
   const row = { id: collapseRowIdFor(a.data.currentUserId(), id), value: "true" }
   expect(await settings(b)).toEqual([row])
 
   await fold(b, 0)
-  await expect.poll(() => isFolded(a), { timeout: 5000 }).toMatchObject({ collapsed: 0 })
+  await expect.poll(() => isFolded(a)).toMatchObject({ collapsed: 0 })
   expect(await settings(a)).toEqual([])
 })
 
