@@ -1,5 +1,5 @@
 /** This script is in the page itself, since it watches whether the application's own files arrive. */
-import { loadAgain, tries } from "./loadAgain.ts"
+import { explainWait, loadAgain, tries } from "./loadAgain.ts"
 
 /** For scripts that the application asks for later, while it starts. */
 Object.assign(globalThis, { morviLoadAgain: loadAgain })
@@ -24,3 +24,7 @@ const onError = ({ target }: Event) => {
 addEventListener("error", onError, { capture: true, signal })
 // From then on, files are only missing where a screen asks for them, and says so.
 addEventListener("load", () => listening.abort(), { signal })
+
+/** After this time, a page without a word would look broken. */
+const silenceMs = 3000
+setTimeout(explainWait, silenceMs)

@@ -21,10 +21,17 @@ const isServerThere = async (): Promise<boolean> => {
   }
 }
 
-/** Written without the application, which isn't there. */
-const showNotice = (): void => {
+/** The user's language, without the application, which isn't there. */
+const readLanguage = () => {
   const language = pickLanguage(navigator.languages, storedText(languageKey).read())
   const column = supportedLanguages.findIndex(({ code }) => code === language)
+  return { language, column }
+}
+
+const wait = ".skeleton-page + p"
+
+const showNotice = (): void => {
+  const { language, column } = readLanguage()
   const notice = document.createElement("div")
   notice.role = "alert"
   notice.lang = language
@@ -36,11 +43,23 @@ const showNotice = (): void => {
   button.textContent = loadableTexts["loadable.reload"][column]!
   button.addEventListener("click", () => location.reload())
   notice.append(loadableTexts["loadable.incomplete"][column]!, button)
+  document.querySelector(wait)?.remove()
   // The page may have no body yet.
   document.documentElement.append(notice)
 }
 
 let isCalled = false
+
+/** Says below the grey lines why a new device waits. The application takes their place, and the text's. */
+export const explainWait = (): void => {
+  if (isCalled) return
+  const { language, column } = readLanguage()
+  const text = document.createElement("p")
+  text.role = "status"
+  text.lang = language
+  text.textContent = loadableTexts["loadable.firstTime"][column]!
+  document.querySelector(".skeleton-page")?.after(text)
+}
 
 /**
  * Reloads a page that came without its scripts, as when the server ended between the two for an update.

@@ -17,5 +17,10 @@ export const loadableTexts = {
     "應用程式沒有載入完整，請重新載入再試一次",
     "The app didn’t load completely. Reload the page to try again.",
   ],
+  "loadable.firstTime": [
+    "正在加载应用，下次会立即打开",
+    "正在載入應用程式，下次會立即開啟",
+    "Loading the app. Next time it opens at once.",
+  ],
   "loadable.reload": ["重新加载", "重新載入", "Reload"],
 } as const satisfies TextTable
