@@ -84,11 +84,13 @@ interface Coming {
 
 let coming: Coming | null = null
 
-/** What the page shows of the line that is about to come, at the end of the text or in its place. */
+/** What the page shows of the line that is about to come. */
 interface ShownLine {
   readonly pane: string
   /** The id of the note, and the day or path of the page that waits for it while it is made. */
   readonly pages: readonly (string | null)[]
+  /** Whether it comes at the end of the text. A line within the text shows its own caret once it is there. */
+  readonly isAtEnd: boolean
   readonly text: string
 }
 
@@ -96,10 +98,12 @@ export const comingLineStore = createStateStore<{ readonly line: ShownLine | nul
 
 const showLine = (): void => {
   const { to = null, page = null, place = null, field } = coming ?? {}
-  const isAtEnd = to !== null && "line" in to
-  const line = isAtEnd
-    ? { pane: to.pane, pages: [page, place], text: plainTextOfHeld(heldIn(field!)) }
-    : null
+  const line = to && {
+    pane: notePane(to.pane),
+    pages: [page, place],
+    isAtEnd: "line" in to,
+    text: plainTextOfHeld(heldIn(field!)),
+  }
   if (line || comingLineStore.getState().line) comingLineStore.setState({ line })
 }
 

@@ -98,9 +98,6 @@ const noteOfDay = (day: string, id: Promise<string | undefined>, address?: strin
   }
 }
 
-/** The address of today's page, on every day. */
-export const todaysPage = "/journal"
-
 /** Must be called within the event that leads to today's page. */
 export const expectToday = (): void => {
   const day = todayString()
@@ -110,7 +107,7 @@ export const expectToday = (): void => {
   const id = noteOfToday(day)
   const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
   const label = translate("journal.startWriting")
-  const caret = expectCaret(document.body, noteOfDay(day, id), { label, to, page: todaysPage })
+  const caret = expectCaret(document.body, noteOfDay(day, id), { label, to, page: day })
   waitForWords()
   const beginIt = (noteId: string | undefined) => {
     if (!noteId) caret.leave()
@@ -201,8 +198,7 @@ export const expectPressedNote = (line: "end" | "first" = "end"): void => {
       }
     : noteOfDay(day!, day === today ? noteOfToday(today) : dayNoteAt(day!), hash)
   const to = { pane: "main", line } as const
-  const page = isTodaysAddress(hash) ? todaysPage : day
-  expectCaret(document.body, note, { label: translate("blockMenu.text"), to, page })
+  expectCaret(document.body, note, { label: translate("blockMenu.text"), to, page: day })
 }
 
 /**
@@ -249,7 +245,7 @@ const rememberWrittenLine = (): void => {
   const { objects } = getState()
   const editing = captureCaret(getState())?.editing
   const shown = editing && resolvePane(getState(), editing.pane)
-  const path = isTodaysAddress(location.hash) ? todaysPage : readAddress(location.hash).pathname
+  const path = isTodaysAddress(location.hash) ? "/journal" : readAddress(location.hash).pathname
   // While another note is loading, the page still shows the text of the last one.
   const isOfPage =
     shown &&

@@ -12,7 +12,6 @@ import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { ObjectHeader } from "#objects/header/ObjectHeader.tsx"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
-import { todaysPage } from "#objects/page/todaysPage.ts"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { useSteadyView } from "#shared/controls/useSteadyRows.ts"
@@ -32,6 +31,7 @@ const OpeningDay = ({ noteId, date }: { readonly noteId: string; readonly date: 
         navigation={renderPageSlots("navigation", context, place)}
       />
       <DayCards context={context} date={date} />
+      <ComingLine pane="main" page={noteId} />
     </>
   )
 }
@@ -80,7 +80,7 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
             </header>
           </>
         )}
-        <ComingLine pane="main" page={date === today ? todaysPage : date} />
+        <ComingLine pane="main" />
         <SkeletonLines label={translate("common.loading")} lines={6} />
       </>
     )
