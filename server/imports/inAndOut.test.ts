@@ -119,14 +119,16 @@ const notes: readonly Station[] = [
     path: "Steps.md",
     title: "Steps",
     written:
-      "1. Sand\n   - by hand\n     1. twice\n\n   |grit|\n   |--|\n   |80|\n2. Paint\n\n> [!WARNING]\n> Wet",
+      "1. Sand\n   - by hand\n     1. twice\n\n   |grit|\n   |--|\n   |80|\n2. Paint\n\n> [!WARNING] Wet\n> until noon\n> - gloves\n>   - old ones",
     here: [
       "numbered Sand",
       "  bullet by hand",
       "    numbered twice",
       "  table grit⏎80",
       "numbered Paint",
-      "callout Wet",
+      "callout Wet⏎until noon",
+      "  bullet gloves",
+      "    bullet old ones",
     ],
     elsewhere: [
       "1. Sand",
@@ -135,7 +137,9 @@ const notes: readonly Station[] = [
       "  - | grit |",
       "    | 80 |",
       "2. Paint",
-      "> [!WARNING] Wet",
+      "> [!WARNING] Wet⏎until noon",
+      "> - > gloves",
+      "  > - > old ones",
     ],
   },
   {

@@ -263,7 +263,11 @@ const paragraph = (spec: BlockSpec, options: MarkdownOptions): string => {
         .replace(/\n {2}/g, "\n")
     : blockText(spec, "", options)
   const below = blocksToMarkdown(children, options)
-  return below ? `${text}${emptyItem.test(below.split("\n", 1)[0]!) ? "\n\n" : "\n"}${below}` : text
+  const gap = emptyItem.test(below.split("\n", 1)[0]!) ? "\n\n" : "\n"
+  const whole = below ? text + gap + below : text
+  // Other programs take a list below a quote for a part of it only if each line has the mark.
+  const isQuote = spec.kind === "quote" || spec.kind === "callout"
+  return isQuote && options.isFile ? whole.replaceAll("\n", "\n> ") : whole
 }
 
 const documentPieces = (specs: Specs, options: MarkdownOptions): string[] =>
