@@ -52,7 +52,7 @@ export const collectionsTexts = {
   "notesDb.addFilter": ["添加筛选", "新增篩選", "Add a filter"],
   "notesDb.clearFilters": ["清除筛选", "清除篩選", "Clear filters"],
   "notesDb.filterBy": ["筛选条件", "篩選條件", "Filter by"],
-  "notesDb.noValues": ["没有可选的内容", "沒有可選的內容", "Nothing to choose from"],
+  "notesDb.noValues": ["没有符合的内容", "沒有符合的內容", "No matches"],
   "notesDb.opContains": ["包含", "包含", "contains"],
   "notesDb.opIs": ["是", "是", "is"],
   "notesDb.opNot": ["不是", "不是", "is not"],
