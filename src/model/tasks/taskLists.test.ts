@@ -123,6 +123,9 @@ test("a day's tasks fall into one bucket each", () => {
   expect(lateWindowFilter(buckets.late, today, "7")).toMatchObject({ earlier: 1 })
   expect([todayCount(buckets), todayCount(buckets, today, "3")]).toEqual([8, 7])
   expect(sectionCount(tasks, "today", today, log)).toBe(8)
+  const sameMinute = { status: "done", completed: `${today}T08:00` } as const
+  const ticked = [task("first", sameMinute), task("then", sameMinute)]
+  expect(ids(todayBuckets(ticked, today, []).done)).toEqual(["then", "first"])
 })
 
 test("upcoming days and sections", () => {

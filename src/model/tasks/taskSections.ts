@@ -52,6 +52,9 @@ export const sectionDefaults = (section: TaskSection, day: string): Record<strin
   return {}
 }
 
+/** The order of tasks that were done in the same minute. */
+const compareTicked = (a: ObjectRecord, b: ObjectRecord): number => a.lastUpdated - b.lastUpdated
+
 export interface TodayBuckets {
   readonly overdue: Tasks
   readonly late: Tasks
@@ -89,7 +92,9 @@ export const todayBuckets = (
     late: buckets.late.sort((a, b) => daysLate(a, day) - daysLate(b, day) || compareTasks(a, b)),
     doing: sortTasks(buckets.doing),
     today: sortTasks(buckets.today),
-    done: done.sort((a, b) => compareTexts(b.at, a.at)).map(({ task }) => task),
+    done: done
+      .sort((a, b) => compareTexts(b.at, a.at) || compareTicked(b.task, a.task))
+      .map(({ task }) => task),
   }
 }
 
@@ -147,10 +152,7 @@ export const tasksForView = (tasks: Tasks, section: TaskSection): ObjectRecord[]
     case "done":
       return tasks
         .filter(isTaskClosed)
-        .sort(
-          (a, b) =>
-            compareTexts(completedText(b), completedText(a)) || b.lastUpdated - a.lastUpdated,
-        )
+        .sort((a, b) => compareTexts(completedText(b), completedText(a)) || compareTicked(b, a))
     case "quadrant":
       return sortTasks(
         tasks.filter(task => !isTaskClosed(task) && taskStatusOf(task) !== "someday"),
@@ -191,7 +193,7 @@ export const dayPlan = (tasks: Tasks, day: string): { planned: Tasks; done: Task
   planned: sortTasks(tasks.filter(task => isPlannedOn(task, day))),
   done: tasks
     .filter(task => isCompletedOn(task, day))
-    .sort((a, b) => compareTexts(completedText(a), completedText(b))),
+    .sort((a, b) => compareTexts(completedText(a), completedText(b)) || compareTicked(a, b)),
 })
 
 export const quadrantCells = (
