@@ -383,3 +383,13 @@ test("a new task says where it is, if that isn't on the page", async () => {
   await page.getByRole("button", { name: "Open", exact: true }).click()
   await rowIn(page, "[data-task-row]", "Buy a map").waitFor()
 })
+
+test("a new task that stands below the screen is seen to be there", async () => {
+  const tasks = Array.from({ length: 40 }, (_, at) => taskOn(`Task ${at}`, 0))
+  const { page } = await showNotes([{ title: "Plans" }, ...tasks])
+  await goTo(page, "/tasks")
+  await page.getByRole("button", { name: "New task" }).click()
+  await page.keyboard.type("Pack a map")
+  await page.keyboard.press("Enter")
+  await page.locator("[data-sonner-toast]").getByText("Task added: Pack a map").waitFor()
+})

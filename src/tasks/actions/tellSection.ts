@@ -19,13 +19,27 @@ export const shownSection = (): TaskSection | null => {
   return taskSections.find(each => each === shown) ?? "today"
 }
 
+const isInSight = ({ id }: ObjectRecord): boolean => {
+  const row = document.querySelector(`[data-tasks-section] [data-task-row="${id}"]`)
+  const { top = 0, bottom = 0 } = row?.getBoundingClientRect() ?? {}
+  return bottom > 0 && top < innerHeight
+}
+
 /** Says that there is a new task, and shows where if it isn't in the list on the screen. */
 export const tellSection = (task: ObjectRecord): void => {
   const shown = shownSection()
   const countIn = (section: TaskSection) => sectionCount([task], section, todayString(), [])
+  const added = translate("tasks.added", { title: task.title })
+  if (!shown) {
+    announce(added)
+    return
+  }
   // Sections without a count list every open task.
-  if (!shown || (shown !== "done" && countIn(shown) !== 0)) {
-    announce(translate("tasks.added", { title: task.title }))
+  if (shown !== "done" && countIn(shown) !== 0) {
+    // In a long list it may stand below the screen, and nothing would be seen to happen.
+    const tell = () =>
+      isInSight(task) ? announce(added) : showToast(added, { id: "task-section" })
+    requestAnimationFrame(() => setTimeout(tell))
     return
   }
   const home = taskSections.find(countIn) ?? "all"
