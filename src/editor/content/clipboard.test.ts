@@ -195,8 +195,9 @@ test("a note is written as a document or in sections", () => {
     { content: text("h"), kind: "h2", children: [{ content: text("s") }] },
   ]
   expect(blocksToMarkdownDocument(specs)).toBe("p\n\n- a\n1. b\n   1. c\n\n> q\n- r\n\n## h\n\ns")
+  const numbered = '<li style="list-style-type:none">'
   expect(blocksToHtmlDocument(specs)).toBe(
-    "<p>p</p><ul><li>a</li><li>1. b<ul><li>1. c</li></ul></li></ul><blockquote>q</blockquote><ul><li>r</li></ul><h2>h</h2><p>s</p>",
+    `<p>p</p><ul><li>a</li>${numbered}1. b<ul>${numbered}1. c</li></ul></li></ul><blockquote>q</blockquote><ul><li>r</li></ul><h2>h</h2><p>s</p>`,
   )
   expect(blocksToMarkdownSections(specs)).toBe(
     "- p\n- a\n1. b\n   1. c\n- > q\n  - r\n\n## h\n\n- s",

@@ -170,12 +170,16 @@ const bodyToHtml = (spec: BlockSpec, number: number, options: MarkdownOptions): 
   }
 }
 
+/** Their texts begin with a number or a box, which stands in the place of the list's dot. */
+const ownSigns: ReadonlySet<string | undefined> = new Set(["numbered", "todo", "done", "guideStep"])
+
 const listToHtml = (specs: readonly BlockSpec[], options: MarkdownOptions): string => {
   let number = 0
   const items = specs.map(spec => {
     number = spec.kind === "numbered" ? number + 1 : 0
     const children = spec.children?.length ? listToHtml(spec.children, options) : ""
-    return `<li>${bodyToHtml(spec, number, options)}${children}</li>`
+    const start = ownSigns.has(spec.kind) ? '<li style="list-style-type:none">' : "<li>"
+    return `${start}${bodyToHtml(spec, number, options)}${children}</li>`
   })
   return `<ul>${items.join("")}</ul>`
 }
