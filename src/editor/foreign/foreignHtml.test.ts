@@ -183,8 +183,9 @@ test("text markers of word processors stay, other colours behind words don't", (
   expect([
     read(marked("background:yellow;mso-highlight:yellow")),
     read(`<b style="font-weight:normal" id="docs-internal-guid-1">${docs}</b>`),
+    read(`<meta name="generator" content="LibreOffice 24.2">${marked("background: #ffff00")}`),
     read(marked("background-color: #ffff00;")),
-  ]).toEqual([[`a ==b== ${written}`], [`a ==b== ${written}`], [`a b ${written}`]])
+  ]).toEqual([...Array(3).fill([`a ==b== ${written}`]), [`a b ${written}`]])
 })
 
 test("pictures of web pages arrive between the texts, without icons", () => {

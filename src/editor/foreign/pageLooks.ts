@@ -39,8 +39,11 @@ const dropPageColor = (root: Element): void => {
 
 /** Keeps the background colours of word processors, which mark text. On other pages they are decoration. */
 const keepMarkers = (root: Element): void => {
+  const isLibreOffice = root.ownerDocument.querySelector("meta[content^='LibreOffice']") !== null
   const marked = root.querySelectorAll<HTMLElement>(
-    "[style*='mso-highlight'], [id^='docs-internal-guid'] span[style*='background-color']",
+    isLibreOffice
+      ? "span[style*='background']"
+      : "[style*='mso-highlight'], [id^='docs-internal-guid'] span[style*='background-color']",
   )
   for (const element of marked) {
     const color = element.style.backgroundColor
