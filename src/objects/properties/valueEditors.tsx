@@ -73,6 +73,7 @@ export const NumberValue = ({ object, property }: PropertyValueProps) => {
       allowEmpty
       keepRejectedDraft
       errorFor={readTypedNumber}
+      className="w-full"
       onCommit={text => {
         const number = text.trim() ? readTypedNumber(text) : undefined
         return typeof number !== "string" && writePropertyValue(object, property, number)
