@@ -201,6 +201,12 @@ test("errands that come back are done again, also by who has left the page witho
 /** Between two ticks of somebody who goes down a list. */
 const tickPause = 300
 
+/**
+ * Until somebody has seen that rows have moved. A press before that is meant for the row that stood there,
+ * and ticks nothing if that has left the list.
+ */
+const lookPause = 600
+
 const today = new Date().toLocaleDateString("sv-SE", { timeZone: "Asia/Shanghai" })
 
 const taskOn = (title: string, days: number, time = "", properties = {}) => ({
@@ -256,8 +262,7 @@ test.each(["wide", "phone"])("a morning with forty tasks, %s", async size => {
   await moveToToday.click()
   await expect.poll(() => rowsOf("Today").count()).toBe(21)
 
-  // A press in the moment in which the rows move would go to the row that stood there.
-  await page.waitForTimeout(tickPause)
+  await page.waitForTimeout(lookPause)
   // What was done today is still to be done tomorrow.
   await rowsOf("Today").filter({ hasText: "Standup" }).getByRole("checkbox").click()
   await goTo(page, "/tasks?s=upcoming")
@@ -299,9 +304,18 @@ test.each([
   await goTo(page, route)
   const list = route === "/journal" ? "[data-day-tasks]" : "[data-tasks-section]"
   const rows = page.locator(`${list} [data-task-row]`)
-  await expect.poll(() => rows.count()).toBe(chores.length)
-  // By then the day has its note, too. A page that is still busy with that could miss the first press.
+  const tasks = () =>
+    rows.evaluateAll(all =>
+      all.map(row => {
+        const isDone = row.querySelector("[aria-checked=true]") !== null
+        return `${isDone ? "✓ " : ""}${row.querySelector("a")!.textContent}`
+      }),
+    )
+  // The list may still show the tasks of the test before.
+  await expect.poll(tasks).toEqual(chores)
+  // By then the day has its note, too.
   await waitUntilSaved(page)
+  await page.waitForTimeout(lookPause)
   const boxes = await rows.getByRole("checkbox").evaluateAll(all =>
     all.map(box => {
       const { x, y, width, height } = box.getBoundingClientRect()
@@ -326,14 +340,8 @@ test.each([
     }
     await page.waitForTimeout(tickPause)
   }
-  const open = async () =>
-    (await rows.filter({ has: page.getByRole("checkbox", { checked: false }) }).allInnerTexts())
-      .map(text => text.split("\n")[0])
-      .join()
-  expect(await rows.count()).toBe(chores.length)
-  expect(await open()).toBe(chores.slice(4).join())
-  await expect.poll(() => rows.count()).toBe(5)
-  expect(await open()).toBe(["Alarm", ...chores.slice(4)].join())
+  expect(await tasks()).toEqual(chores.map((title, at) => (at < 4 ? `✓ ${title}` : title)))
+  await expect.poll(tasks).toEqual(["Alarm", ...chores.slice(4)])
   // The next key ticks the next task.
   if (hand === "keys") await expect.poll(isBox).toBe(true)
   expect(errors).toEqual([])
