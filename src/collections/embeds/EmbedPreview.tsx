@@ -67,7 +67,7 @@ const TablePreview = ({ preview, columns, widths, props, titleOf, liveTag }: Pre
 
 const BoardPreview = ({ preview, columns, group, titleOf, liveTag }: Previewed) => (
   // The ring around a card is drawn outside its box.
-  <div className="-mx-px flex gap-3 overflow-x-auto px-px pb-1">
+  <div ref={markOverflow} className="fade-ends -mx-px flex gap-3 overflow-x-auto px-px pb-1">
     {preview.groups.map(column => (
       <section key={column.key} className="grid w-60 flex-none grid-cols-1 content-start gap-2">
         <h4 className="flex items-center gap-2 truncate text-compact font-medium">

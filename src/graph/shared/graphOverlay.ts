@@ -59,7 +59,12 @@ interface NodeTitle extends LabelCandidate {
   readonly alpha: number
 }
 
+type MeasuredTitle = Readonly<Record<"whole" | "short", Pick<LabelCandidate, "text" | "width">>>
+
 const mostTitles = 400
+
+/** A longer title would cover its neighbours, so it ends with "…" until its note is in focus. */
+const longestTitle = 160
 
 /** How much clearer a new title gets in a sixtieth of a second. */
 const titleFade = 0.08
@@ -68,7 +73,7 @@ export class GraphOverlay {
   private readonly canvas: HTMLCanvasElement
   private readonly context: CanvasRenderingContext2D | null
   private readonly font = `12px ${getComputedStyle(document.body).fontFamily}`
-  private readonly widths = new Map<string, number>()
+  private readonly measured = new Map<string, MeasuredTitle>()
   /** How clear each title on the screen is. New titles fade in while notes move. */
   private clearness: ReadonlyMap<SceneNode, number> | null = null
   private ratio = 1
@@ -179,8 +184,7 @@ export class GraphOverlay {
         x,
         y,
         r: reach(node, r),
-        text: node.look.title,
-        width: this.widthOf(context, node.look.title),
+        ...this.measure(context, node.look.title)[forced ? "whole" : "short"],
         forced,
         preferred,
         strong,
@@ -208,12 +212,18 @@ export class GraphOverlay {
     }
   }
 
-  private widthOf(context: CanvasRenderingContext2D, text: string): number {
-    const known = this.widths.get(text)
-    if (known !== undefined) return known
-    if (this.widths.size > 5000) this.widths.clear()
-    const { width } = context.measureText(text)
-    this.widths.set(text, width)
-    return width
+  private measure(context: CanvasRenderingContext2D, title: string): MeasuredTitle {
+    const known = this.measured.get(title)
+    if (known) return known
+    if (this.measured.size > 5000) this.measured.clear()
+    const textOf = (text: string) => ({ text, width: context.measureText(text).width })
+    const whole = textOf(title)
+    const letters = [...title]
+    const fitting = (letters.length * longestTitle) / whole.width
+    const isLong = fitting < letters.length
+    const short = isLong ? textOf(`${letters.slice(0, fitting).join("").trimEnd()}…`) : whole
+    const measured = { whole, short }
+    this.measured.set(title, measured)
+    return measured
   }
 }

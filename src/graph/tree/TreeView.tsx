@@ -260,14 +260,14 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
       </div>
       <div
         data-tree-toolbar=""
-        className="floating absolute right-3 bottom-3 flex max-w-[calc(100%-24px)] flex-wrap items-center gap-1 p-1"
+        className="floating absolute right-3 bottom-3 flex max-w-[calc(100%-24px)] flex-wrap items-center gap-0.5 p-1"
       >
         {shown && (
           <SegmentedControl
             label={translate("treeView.expandTo")}
             value={String(level)}
             onChange={next => setLevel(Number(next) as Level)}
-            segmentClassName="px-1.5"
+            segmentClassName="px-1.5!"
             options={levels.map(each => ({
               value: String(each),
               label: each ? `H${each}` : translate("treeView.all"),

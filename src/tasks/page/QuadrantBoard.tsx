@@ -71,7 +71,7 @@ const Cell = ({ quadrant, count, children }: CellProps) => {
 
 /** Open tasks without a quadrant. */
 const Unsorted = ({ tasks }: Pick<SectionProps, "tasks">) => (
-  <section className="mt-5" data-unsorted="">
+  <section className="mt-5 px-2.5" data-unsorted="">
     <h2 className="font-medium">
       {translate("tasks.unsorted", { count: tasks.length })}
       <span className="ms-2 text-compact font-normal text-muted-foreground">

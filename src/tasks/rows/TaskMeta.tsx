@@ -87,7 +87,7 @@ const DateMark = ({ kind, icon: Icon, text, shortText, className }: DateMarkProp
       {...{ [`data-task-${kind}`]: "" }}
       className={classNames(
         "task-date",
-        shortText && "justify-end @min-[36rem]:min-w-[5.5em]",
+        shortText && "justify-end @min-[48rem]:min-w-[5.5em]",
         className,
       )}
     >
