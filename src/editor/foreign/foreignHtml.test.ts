@@ -244,6 +244,9 @@ test("lists of word processors keep their levels and lose their marks", () => {
   expect(read("<p>a <b>b</b></p><p>c</p>", "a b\n\nc")).toEqual(["a **b**", "c"])
   // Both say the same, and our Markdown is exact.
   expect(read("<ul><li>☐ a</li></ul>", "- [ ] a")).toEqual([])
+  // But typed numbers and dashes are no Markdown.
+  const typed = "<div><b>1. a</b></div><div>- b</div><div><b>2.&nbsp;c</b></div>"
+  expect(read(typed, "1. a\n- b\n2. c")).toEqual(["**1. a**", "- b", "**2. c**"])
 })
 
 test("lists of a mail that Outlook has written lose their marks in the browser, too", () => {

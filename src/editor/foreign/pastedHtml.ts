@@ -347,11 +347,25 @@ const structure = "h1, h2, h3, h4, h5, h6, li, blockquote, strong, em, i, u, s, 
 const docsText = "[id^='docs-internal-guid']"
 
 /** Chats and this application copy Markdown as plain text, in which nothing is lost. */
-const markdownSigns = /^ *(?:(?:[-*+]|\d+[.)]|#{1,6}|>) |```)|\*\*\S/m
+const markdownSigns = /^ *(?:(?:[-*+]|\d+[.)]|#{1,6}|>) |```)|\*\*\S/
+
+/** Whether the plain text has Markdown, and not just numbers and dashes that somebody typed in the page or mail. */
+const hasMarkdown = (root: Element, text: string): boolean => {
+  const signed = text.split("\n").filter(line => markdownSigns.test(line))
+  if (!signed.length || root.querySelector("li")) return signed.length > 0
+  const shown = root.textContent!.replace(/\s/g, "")
+  let at = 0
+  return signed.some(line => {
+    const words = line.replace(/\s/g, "")
+    const found = shown.indexOf(words, at)
+    at = found + words.length
+    return found < 0
+  })
+}
 
 const hasStructure = (root: Element, text: string): boolean =>
-  !markdownSigns.test(text) &&
-  root.querySelector(`${structure}, ${docsText}, b:not([style*='font-weight'])`) !== null
+  root.querySelector(`${structure}, ${docsText}, b:not([style*='font-weight'])`) !== null &&
+  !hasMarkdown(root, text)
 
 /** Whether lines could have been joined in the plain text, as some phones and mail programs do it. */
 const mayBeJoined = (html: string, text: string): boolean =>
