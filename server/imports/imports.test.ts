@@ -743,7 +743,7 @@ test("deleted notes stay away from a second import, unless they are wanted back"
 test("notes that had their folders in their titles are found again, and keep names given here", async () => {
   const ann = await createAccount(server, "old titles")
   const vault = await folderOf("obsidian", {
-    "Orte/Rom.md": "Tiber",
+    "Orte/Rom.md": "---\ncreated: 2019-05-04\n---\nTiber",
     "Orte/Trieste.md": "Hafen",
     "Log.md": "[[Rom]] and [there](Orte/Trieste.md)",
   })
@@ -764,7 +764,10 @@ test("notes that had their folders in their titles are found again, and keep nam
   await importAll(ann, "obsidian", vault)
   const titles = notesOf(ann).map(({ title }) => title)
   expect(titles).toEqual(["Log", "Obsidian", "Orte", "Orte/Roma", "Trieste"])
-  expect(bodyOf(log.id)).toEqual(["text <Orte/Roma> and <there>"])
+  expect([rome, log].map(({ id }) => bodyOf(id))).toEqual([
+    ["text Tiber"],
+    ["text <Orte/Roma> and <there>"],
+  ])
   const folder = find("Orte").id
   expect(JSON.parse(find("Trieste").properties).tags).toEqual([folder, find("Obsidian").id])
 })

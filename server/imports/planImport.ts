@@ -380,11 +380,15 @@ export const planImport = async (
   })
   const typed = named.map(note => {
     const read = readProperties(note)
-    // An import changes no note whose properties somebody has edited here, so its times stay in the text.
-    const isEdited =
-      isObjectLive(store.readRow("objects", note.id)) &&
-      textWriterOf(store, note.id) !== importClient
-    return { ...note, ...read, ...(isEdited ? {} : noteTimes(read.rest, note.day)) }
+    const times = noteTimes(read.rest, note.day)
+    const here = store.readRow("objects", note.id)
+    // An import changes no note whose properties somebody has edited here. A time that it lacks stays in the text.
+    const isLacking =
+      isObjectLive(here) &&
+      textWriterOf(store, note.id) !== importClient &&
+      times.createdAt !== undefined &&
+      times.createdAt !== here.created_at
+    return { ...note, ...read, ...(isLacking ? {} : times) }
   })
   const isDeleted = deletionReader(store, spaceId)
   const together = groupBy(notes, idOf)
