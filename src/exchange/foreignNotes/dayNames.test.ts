@@ -7,6 +7,8 @@ test.each([
   ["dddd, MMMM Do YYYY", "Friday, January 5th 2024", "2024-01-05"],
   ["YYYY/MM/YYYY-MM-DD", "daily/2024/01/2024-01-05", "2024-01-05"],
   ["YYYY/MM/YYYY-MM-DD", "daily/2023/01/2024-01-05", null],
+  ["YYYY/MM/YYYY-MM-DD dddd", "2024-01-05 Friday", "2024-01-05"],
+  ["YYYY/MM/DD", "05", null],
   ["[day] D-M-YYYY", "day 5-1-2024", "2024-01-05"],
   ["MM/DD/YYYY", "31/12/2024", null],
   ["(((", "(((", null],

@@ -62,10 +62,16 @@ const readByFormat = (format: string): ReadDay => {
   }
 }
 
+/** Links name a daily note without the folders that its format has: "YYYY/MM/YYYY-MM-DD dddd". */
+const readWithoutFolders = (format: string): ReadDay => {
+  const read = readByFormat(format.slice(format.lastIndexOf("/") + 1))
+  return name => (name.includes("/") ? null : read(name))
+}
+
 /** Reads dates in the given formats, such as "DD.MM.YYYY" or "dddd, MMMM Do YYYY", and in the usual ones. */
 export const dayReader = (formats: readonly string[]): ReadDay => {
   const usable = formats.filter(format => format.length <= longest)
-  const readers = [...usable.map(readByFormat), readUsualDay]
+  const readers = [...usable.map(readByFormat), ...usable.map(readWithoutFolders), readUsualDay]
   return name => {
     if (name.length > longest) return null
     for (const read of readers) {
