@@ -16,7 +16,6 @@ import { insertFromDialog } from "#outline/media/dialogs/insertFromDialog.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { useKeptText } from "#shared/controls/keptFields.ts"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
@@ -143,6 +142,7 @@ export const CreateDatabaseDialog = ({
           <input
             ref={field}
             autoFocus
+            data-keeps-focus=""
             type="text"
             aria-label={translate("database.newName")}
             placeholder={translate("database.newName")}
@@ -157,8 +157,7 @@ export const CreateDatabaseDialog = ({
           />
           <section className="grid grid-cols-1 gap-2">
             <h3 className="font-medium">{translate("database.kind")}</h3>
-            {/* biome-ignore lint/a11y/noStaticElementInteractions: After a press on a type the user goes on in the name, where Enter makes the database. */}
-            <div className="flex flex-wrap gap-1.5" onMouseDown={keepFocus}>
+            <div className="flex flex-wrap gap-1.5">
               {kinds.map(id => (
                 <Button
                   key={id}

@@ -24,7 +24,6 @@ import { KeyCap } from "#shared/controls/KeyHints.tsx"
 import { useKeptText } from "#shared/controls/keptFields.ts"
 import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { announce, useAnnouncement } from "#shared/lib/announce.ts"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
@@ -73,8 +72,7 @@ interface TypeChoiceProps extends Omit<ReturnType<typeof choicesFor>, "title"> {
 }
 
 const TypeChoice = ({ direct, others, choices, current, labelOf, pick }: TypeChoiceProps) => (
-  // biome-ignore lint/a11y/noStaticElementInteractions: After a press on a type the user goes on in the title, where Enter makes the note.
-  <div className="flex flex-wrap items-center gap-1.5" onMouseDown={keepFocus}>
+  <div className="flex flex-wrap items-center gap-1.5">
     <p className="w-full text-xs text-muted-foreground">{translate("appSidebar.newNoteAs")}</p>
     <SegmentedControl
       size="md"
@@ -189,6 +187,7 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
       <TextInput
         ref={field}
         autoFocus
+        data-keeps-focus=""
         aria-label={translate("appSidebar.newNoteName")}
         placeholder={translate("appSidebar.newNotePlaceholder")}
         enterKeyHint="go"

@@ -4,7 +4,7 @@ import { type ExternalToast, Toaster as Sonner, toast as sonner } from "sonner"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { setToaster, type Toast, type Toaster as ToastPort } from "#shared/lib/toasts.ts"
-import { keepFocus } from "./useFocusReturn.tsx"
+import { keepFocus } from "./pressedButtons.ts"
 
 /** Toasts that the application has closed itself, so that `onDismiss` isn't called for them. */
 const withdrawn = new Set<string>()

@@ -3,7 +3,8 @@ import type { MouseEvent as ReactMouseEvent } from "react"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { resumeWriting } from "#model/store/outlineStore.ts"
 import { attributeSelector, elementOf } from "#shared/lib/domAttributes.ts"
-import { isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
+import { isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
+import { closestOverlay } from "#shared/lib/overlays.ts"
 import { caretUnderPopups } from "./popupStack.ts"
 
 export const pressedControls =
@@ -26,14 +27,22 @@ const rememberCaret = (): void => {
   caretUnder = isPopupOpen() ? caretUnderPopups() : null
 }
 
+/** In a dialog, a field also keeps the focus at a press between the buttons, or on a disabled one. */
+const isInItsDialog = (field: Element | null, element: Element | null): boolean =>
+  Boolean(
+    field?.matches(attributeSelector("keepsFocus")) &&
+      closestOverlay(field, ["dialog", "findBar"])?.contains(element),
+  )
+
 const leaveFocus = (event: MouseEvent): void => {
   const element = elementOf(event.target)
   const { activeElement } = document
   const kept = activeElement?.matches(keptPlaces) ? (activeElement as HTMLElement) : null
   const owner = keyOwner(element)
-  // A calendar or a graph takes the keys from a press on, unless somebody is writing.
-  const isOfPage = owner === "page" || (owner === "map" && kept)
-  if (event.defaultPrevented || !element?.closest(pressedControls) || !isOfPage) return
+  // A dialog, a calendar or a graph takes the keys from a press on, unless somebody is writing.
+  const leavesFocus = owner === "page" || (owner !== "text" && kept)
+  const isPress = element?.closest(pressedControls) || isInItsDialog(kept, element)
+  if (event.defaultPrevented || !element || !isPress || !leavesFocus) return
   kept?.dispatchEvent(new Event(pressedBeside))
   const leave = () => {
     if (kept) kept.focus({ preventScroll: true })
@@ -52,38 +61,17 @@ const leaveFocus = (event: MouseEvent): void => {
   leave()
 }
 
+/** For `onMouseDown` of a part of the page in which no press moves the focus, not even one beside its buttons. */
+export const keepFocus = (event: ReactMouseEvent): void => event.preventDefault()
+
 /** For `onMouseDown` of a part of the page whose presses don't reach the text around it. */
 export const endPress = (event: ReactMouseEvent): void => {
   event.stopPropagation()
   leaveFocus(event.nativeEvent)
 }
 
-/** The field that had the focus last. Null for the text of a note. */
-let lastField: HTMLElement | null = null
-
-const remember = ({ target }: Event): void => {
-  if (!isInText(target)) return
-  const field = target as HTMLElement
-  lastField = field.isContentEditable ? null : field
-}
-
-/** A click in a form may disable its own button. Then the field beside the button gets the focus back. */
-const giveBack = ({ target }: Event): void => {
-  const button = elementOf(target)?.closest("button")
-  const field = lastField
-  if (!field || !button?.closest("section, form, [role=dialog]")?.contains(field)) return
-  // After the click, once the button has been drawn anew.
-  setTimeout(() => {
-    const { activeElement, body } = document
-    const isNowhere = activeElement === button || activeElement === body
-    if (button.disabled && isNowhere) field.focus({ preventScroll: true })
-  })
-}
-
 export const keepFocusAtPresses = (signal: AbortSignal): void => {
   window.addEventListener("pointerdown", rememberCaret, { capture: true, signal })
   // Last of all, since controls pass over a press that somebody has handled.
   window.addEventListener("mousedown", leaveFocus, { signal })
-  window.addEventListener("focusin", remember, { capture: true, signal })
-  window.addEventListener("click", giveBack, { capture: true, signal })
 }

@@ -1,4 +1,4 @@
-import { type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from "react"
+import { type RefObject, useLayoutEffect, useRef, useState } from "react"
 import { type CaretSnapshot, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { keepCaret } from "#model/store/places.ts"
@@ -177,6 +177,3 @@ export const skipButtonsAfterPress = (own?: (event: Event) => void) => (event: E
   own?.(event)
   if (!isByKey()) skipButtons(event)
 }
-
-/** For `onMouseDown` of a button in a form that leaves the caret in its field. */
-export const keepFocus = (event: MouseEvent): void => event.preventDefault()

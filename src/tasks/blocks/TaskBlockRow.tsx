@@ -22,6 +22,7 @@ import type { RowContext } from "#outline/kinds/rowKind.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { endPress } from "#shared/controls/pressedButtons.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { toggleTasksNow } from "../actions/ticking.ts"
 import { TaskMenuButton } from "../rows/TaskMenu.tsx"
@@ -157,7 +158,7 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
             objectId={task.id}
             data-task-title=""
             className="task-title"
-            onMouseDown={event => event.stopPropagation()}
+            onMouseDown={endPress}
           >
             {task.title}
           </ObjectLink>
@@ -174,7 +175,7 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
             objectId={task.id}
             aria-label={translate("tasks.open")}
             className="task-block-open"
-            onMouseDown={event => event.stopPropagation()}
+            onMouseDown={endPress}
           >
             <ArrowUpRight aria-hidden />
           </ObjectLink>

@@ -22,7 +22,6 @@ import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { KeyHint } from "#shared/controls/KeyHints.tsx"
 import { returnText, useKeptText } from "#shared/controls/keptFields.ts"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { doAgainNow, tellSection } from "../actions/tellSection.ts"
@@ -100,7 +99,6 @@ const ContextChip = ({ object, onRemove }: ContextChipProps) => (
       type="button"
       aria-label={labelled(translate("tasks.removeContext"), object.title)}
       title={translate("tasks.removeContext")}
-      onMouseDown={keepFocus}
       onClick={onRemove}
       className="inline-grid size-6 flex-none place-items-center rounded-sm text-muted-foreground hover:text-foreground touch:size-9"
     >
@@ -240,6 +238,7 @@ const QuickAddForm = () => {
           </div>
           <input
             ref={field}
+            data-keeps-focus=""
             value={text}
             autoComplete="off"
             enterKeyHint="done"
@@ -272,7 +271,6 @@ const QuickAddForm = () => {
               tabIndex={-1}
               aria-selected={index === highlighted}
               className="menu-row w-full"
-              onMouseDown={keepFocus}
               onClick={() => pick(object)}
             >
               <ObjectIcon object={object} />

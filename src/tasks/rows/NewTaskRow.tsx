@@ -13,7 +13,6 @@ import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
 import { isDoneTask, tellConflict, titleRefusal } from "#objects/fields/takenTitle.ts"
 import { useFieldEnd } from "#shared/controls/keptFields.ts"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { doAgainNow, tellSection } from "../actions/tellSection.ts"
@@ -48,14 +47,7 @@ const tellTaken = (taken: ObjectRecord | null, properties: ObjectProperties): vo
 }
 
 const WayOut = (button: ComponentProps<"button">) => (
-  <button
-    type="button"
-    className="font-medium underline underline-offset-4"
-    // If the field lost the focus, it would try its title again, and the button
-    // would be gone before the click.
-    onMouseDown={keepFocus}
-    {...button}
-  />
+  <button type="button" className="font-medium underline underline-offset-4" {...button} />
 )
 
 /**

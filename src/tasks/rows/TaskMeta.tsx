@@ -20,6 +20,7 @@ import {
   taskStatusOf,
 } from "#model/tasks/taskModel.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
+import { endPress } from "#shared/controls/pressedButtons.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { doneOccurrenceCount, repeatRuleOf, useOccurrenceDone } from "../taskLog.ts"
 import { statusLabel, statusOption, taskDateLabel, taskShortDayLabel } from "../taskLooks.ts"
@@ -47,7 +48,7 @@ const RelatedChip = ({ object }: { readonly object: ObjectRecord }) => (
     objectId={object.id}
     data-class={objectClassToken(object)}
     className="wiki-link task-related"
-    onMouseDown={event => event.stopPropagation()}
+    onMouseDown={endPress}
   >
     {object.title}
   </ObjectLink>

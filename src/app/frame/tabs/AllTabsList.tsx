@@ -9,7 +9,6 @@ import {
   CommandList,
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import type { MainTabItem } from "./mainTabItems.tsx"
 import { PinMark } from "./TabDragLayer.tsx"
@@ -34,8 +33,6 @@ const CloseButton = ({ title, close }: { readonly title: string; readonly close:
       aria-hidden
       aria-label={label}
       title={label}
-      // The search field keeps the focus.
-      onMouseDown={keepFocus}
       onClick={close}
       className="absolute inset-y-0 end-1.5 my-auto grid size-6 place-items-center rounded-sm text-muted-foreground opacity-0 group-hover/row:opacity-100 group-has-data-[selected=true]/row:opacity-100 hover:bg-foreground/9 hover:text-foreground touch:size-9 touch:opacity-100"
     >
@@ -51,6 +48,7 @@ export const AllTabsList = ({ items, activeId, activate, close }: AllTabsProps) 
     <CommandList label={translate("workspaceTabs.searchTabs")} shouldFilter={false}>
       <CommandInput
         autoFocus
+        data-keeps-focus=""
         value={filter}
         onValueChange={setFilter}
         placeholder={translate("workspaceTabs.searchTabs")}

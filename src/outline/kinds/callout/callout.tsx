@@ -18,7 +18,7 @@ import {
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
 import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
+import { endPress } from "#shared/controls/pressedButtons.ts"
 
 const icons: Readonly<Record<CalloutType, LucideIcon>> = {
   note: Info,
@@ -59,11 +59,7 @@ const CalloutIcon = ({ id, pane, type, icon }: CalloutIconProps) => {
             data-callout-icon={type}
             data-callout-emoji={emoji ?? undefined}
             className="touch-area"
-            onMouseDown={event => {
-              keepFocus(event)
-              // Otherwise the press would also put the caret into the text.
-              event.stopPropagation()
-            }}
+            onMouseDown={endPress}
           >
             {emoji ?? <Icon aria-hidden />}
           </MenuTrigger>

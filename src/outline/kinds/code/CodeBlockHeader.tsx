@@ -20,7 +20,7 @@ import {
   MenuRadioItem,
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
+import { keepFocus } from "#shared/controls/pressedButtons.ts"
 
 const translated: Readonly<Record<string, MessageKey>> = {
   text: "codeLanguages.plainText",

@@ -17,7 +17,7 @@ import { dispatch, dispatchAndFocus, outlineStore, setEditing } from "#model/sto
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { keepFocus } from "#shared/controls/useFocusReturn.tsx"
+import { keepFocus } from "#shared/controls/pressedButtons.ts"
 import { coveredByKeyboard } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { deleteTableAxis } from "../../commands/undoNotice.ts"
