@@ -3,7 +3,8 @@
  * has the focus, or a line that is about to come (`comingCaret.ts`), which draws its caret into the page until
  * it is there. Where no caret stands, single letters are commands (`letters.ts`).
  *
- * The user also does other things beside a text. `deeds` says what becomes of the place then.
+ * The user also does other things beside a text. `deeds` says what becomes of the place then, and
+ * `returningCaret.ts` brings it back.
  */
 import { type Letters, lettersAfter, noLetters, type PressedKey } from "./letters.ts"
 

@@ -14,11 +14,11 @@ import {
   saveTabPosition,
 } from "#core/navigation/tabs/scrollPositions.ts"
 import { isTodaysAddress } from "#editor/nextWord/firstField.ts"
+import { keepCaretsOfTabs } from "#editor/nextWord/returningCaret.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { forgetRoom } from "#outline/pane/steadyLine.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
-import { keepCaretsOfTabs } from "./caretsOfTabs.ts"
 
 const isBlockHref = (href: string): boolean => /^\/o\/[^/]+\/b\//.test(href)
 

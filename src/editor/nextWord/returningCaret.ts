@@ -1,11 +1,23 @@
 /**
- * A merge or a conversion of notes writes several notes at once, and none can be edited meanwhile. Letters
- * that are typed then wait, and go into their line together with the caret.
+ * Gives the caret back to whoever was writing: when notes are free again after a merge or a conversion, when
+ * the note has become a part of another one, and when one returns to its tab.
  */
+
+import type { RouterState } from "#core/navigation/routes/createRouter.ts"
+import { getRouter } from "#core/navigation/routes/router.ts"
+import { mainTabsStore } from "#core/navigation/tabs/mainTabs.ts"
+import { onNotesLeave } from "#data/account/accountSwitch.ts"
+import { maySetCaret } from "#data/prefs/editorPrefs.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
-import { resolvePane, resolveRedirect } from "#model/store/outlineState.ts"
+import {
+  isPanelPane,
+  type OutlineState,
+  resolvePane,
+  resolveRedirect,
+} from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting, setEditing } from "#model/store/outlineStore.ts"
+import { type KeptPlace, keepPlace } from "#model/store/places.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
@@ -13,7 +25,10 @@ import { isInside } from "#shared/lib/overlays.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { expectCaret, expectLine, hasTypedAhead, takeTyped } from "./comingCaret.ts"
 import { type HeldText, plainTextOfHeld, writeHeld } from "./heldText.ts"
+import { placeAfter } from "./nextWord.ts"
 import { existingNote } from "./typedText.ts"
+
+// Busy notes
 
 /** The title of a task is a field with one line. */
 const writeWhereFocused = (held: HeldText): void => {
@@ -73,3 +88,58 @@ export const keepCaretOfMergedNotes = (): (() => void) =>
     // Later, since the store is still changing.
     queueMicrotask(() => expectLine(existingNote(target, part), caret))
   })
+
+// Notes in other tabs
+
+interface LeftCaret {
+  readonly objectId: string
+  readonly place: KeptPlace
+  readonly tab: string
+}
+
+/** By the path that the tab shows. */
+const left = new Map<string, LeftCaret>()
+
+onNotesLeave(() => left.clear())
+
+const tabAt = (path: string): string | undefined =>
+  mainTabsStore.getState().tabs.find(({ href }) => href === path)?.id
+
+/** Going back or forward leads to the page as it was left, and the tab follows only later. */
+const returnedTab = (path: string): string | undefined =>
+  tabAt(path) ?? (window.event?.type === "popstate" ? mainTabsStore.getState().active : undefined)
+
+/** `state` is that in which the note still had the caret. */
+const rememberCaret = (state: OutlineState): void => {
+  const path = getRouter().state.shown?.pathname ?? ""
+  const tab = tabAt(path)
+  const { editing } = captureCaret(state) ?? {}
+  const shown = editing && resolvePane(state, editing.pane)
+  if (!shown || !tab || isPanelPane(editing.pane) || placeAfter("otherTab") !== "comesBack") return
+  left.set(path, { objectId: shown.objectId, place: keepPlace(editing), tab })
+}
+
+const followPath = ({ location }: RouterState, before: RouterState): void => {
+  const { pathname } = location
+  if (pathname === before.location.pathname) return
+  const state = outlineStore.getState()
+  if (state.editing) rememberCaret(state)
+  const caret = left.get(pathname)
+  left.delete(pathname)
+  // A tab that has shown something else meanwhile begins anew.
+  if (!caret || caret.tab !== returnedTab(pathname) || !maySetCaret()) return
+  expectLine(existingNote(caret.objectId), caret.place.editing)
+}
+
+/** Returns the function that ends this. */
+export const keepCaretsOfTabs = (): (() => void) => {
+  // A note that is loaded takes the place of the other one before the address changes.
+  const endNotes = outlineStore.subscribe((state, previous) => {
+    if (previous.editing && state.objectId !== previous.objectId) rememberCaret(previous)
+  })
+  const endPaths = getRouter().store.subscribe(followPath)
+  return () => {
+    endNotes()
+    endPaths()
+  }
+}
