@@ -64,6 +64,14 @@ test("a dialog loads when it opens and stays after it closed", async () => {
   }
 })
 
+test("a page that the router has loaded is never empty at first", async () => {
+  const Route = lazyRoute(async () => ({ Screen }), "Screen")
+  await Route.preload()
+  const page = document.createElement("div")
+  act(() => createRoot(page).render(<Route />))
+  expect(page.textContent).toBe("screen")
+})
+
 test("idle time loads every registered module once, and failures there are no errors", async () => {
   vi.useFakeTimers()
   vi.stubGlobal("requestIdleCallback", undefined)

@@ -221,5 +221,10 @@ export const lazyRoute = <Name extends string>(
 ): (() => ReactNode) & { readonly preload: () => Promise<void> } => {
   const module = lazyModule(async () => (await loader())[exportName])
   const View = lazyView(module)
-  return Object.assign(() => <View />, { preload: module.preload })
+  const screen = () => {
+    // Even if the module is there, the lazy view is empty at first, and React leaves it so for 300 ms.
+    const [Shown] = useState(() => module.loaded() ?? View)
+    return <Shown />
+  }
+  return Object.assign(screen, { preload: module.preload })
 }
