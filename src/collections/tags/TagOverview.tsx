@@ -1,6 +1,6 @@
 /** All tags, either as a wall on which often used ones are larger, or as a list for tidying up. */
 
-import { BrushCleaning, Plus, Search } from "lucide-react"
+import { BrushCleaning, Hash, Plus, Search } from "lucide-react"
 import { type ReactNode, useEffect, useMemo, useState } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
@@ -16,6 +16,7 @@ import { classLabel } from "#model/objects/classLabels.ts"
 import { splitTitlePath } from "#model/titles/titleKeys.ts"
 import { TagChip } from "#objects/links/Tags.tsx"
 import { Button } from "#shared/controls/Button.tsx"
+import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
@@ -189,6 +190,7 @@ export const TagOverview = () => {
   const stats = useTagStats()
   const { sort, view } = usePref(tagWallPref)
   const [query, setQuery] = useState("")
+  const hasTags = stats.all.length > 0
   useEffect(() => {
     ensureTagParents().catch(() => {})
   }, [])
@@ -256,11 +258,13 @@ export const TagOverview = () => {
           ]}
         />
       </div>
-      {view === "list" ? (
-        <TagList roots={stats.roots} sort={sort} query={query} />
-      ) : (
-        <Wall stats={stats} sort={sort} query={query} />
-      )}
+      {!hasTags && <EmptyState icon={Hash}>{translate("tagWall.empty")}</EmptyState>}
+      {hasTags &&
+        (view === "list" ? (
+          <TagList roots={stats.roots} sort={sort} query={query} />
+        ) : (
+          <Wall stats={stats} sort={sort} query={query} />
+        ))}
     </div>
   )
 }

@@ -111,6 +111,11 @@ export const tagsTexts = {
   "tagWall.sortCount": ["数量", "數量", "Notes"],
   "tagWall.sortName": ["名称", "名稱", "Name"],
   "tagWall.sortRecent": ["最近使用", "最近使用", "Last used"],
+  "tagWall.empty": [
+    "还没有标签。在笔记里输入 # 就能添加。",
+    "還沒有標籤。在筆記裡輸入 # 就能加入。",
+    "No tags yet. Type # in a note to add one.",
+  ],
   "tagWall.noMatch": [
     "没有含“{{q}}”的标签",
     "沒有含「{{q}}」的標籤",
