@@ -63,6 +63,7 @@ test.each<[text: string, title: string, found: object]>([
     { date: { day: "2026-03-06", time: "09:30" } },
   ],
   ["log on tomorrow", "log on", day("03-06")],
+  ["swap shifts with Saturday", "swap shifts with Saturday", {}],
   ["work on monthly report", "work on monthly report", {}],
   ["next friday lunch", "lunch", day("03-13")],
   ["every monday gym", "gym", { ...repeat("week", { weekdays: [0] }), ...day("03-09") }],
@@ -113,6 +114,8 @@ test.each<[text: string, title: string, found: object]>([
   ["晚上10点到早上6点 值班", "值班", overnight("22:00", "06:00")],
   ["Party tonight 11-12:30", "Party", overnight("23:00", "00:30")],
   ["Work 9:00-5:00", "Work", span("09:00", "17:00")],
+  ["下午3:30-5:00 培训", "培训", span("15:30", "17:00")],
+  ["晚上8:30-7:30 夜班", "夜班", overnight("20:30", "07:30")],
 ])(
   "an end before the start is on the next day, except in office hours: %j",
   (text, title, found) => {

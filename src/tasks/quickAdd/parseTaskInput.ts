@@ -74,7 +74,7 @@ const timePrefix = /(?:at|around|by|before|from)\s+/iy
 const needsWhatFollows = new RegExp(
   [
     "[到至从是]",
-    "\\b(?:for|to|until|till|since|after|about|of|is|are)\\s+(?:(?:next|this|every)\\s+)?",
+    "\\b(?:for|to|with|until|till|since|after|about|of|is|are)\\s+(?:(?:next|this|every)\\s+)?",
     "\\b(?:if|whether)\\s.*",
     "[买看订写听抢给]|(?<![合签续])约|(?<!检)查|准备|整理|[复预]习",
     "(?:告诉|通知|(?<![访顾学])问|提醒(?!我|自己))[^\\s,，。]*",

@@ -188,8 +188,9 @@ export const readTime = (text: string, at: number): Phrase<TimeSpan> | null => {
     const { hour, isOpen } = last.value
     const isMorning = start.value.hour < 12
     const written = text.slice(lastAt, last.end)
-    // "11-1:30" and "9:00-5:00" end after noon.
-    const isBare = !clock || !(isMorning ? /^0|点|[ap]m/i : /[:点]|[ap]m/i).test(written)
+    // "11-1:30", "9:00-5:00" and "下午3:30-5:00" end after noon, but "15:30-5:00" doesn't.
+    const hasHalfDays = isMorning || !isHalfOpen(text.slice(at, start.end))
+    const isBare = !clock || !(hasHalfDays ? /^0|点|[ap]m/i : /[:点]|[ap]m/i).test(written)
     const isEarlier = isBare && hour < start.value.hour
     const follows = ((isOpen && !isMorning) || isEarlier) && hour < 12
     const endTime = clockText({ ...last.value, hour: follows ? hour + 12 : hour })
