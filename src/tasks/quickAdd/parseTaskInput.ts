@@ -16,10 +16,11 @@ import { describeRepeat } from "#model/tasks/repeatText.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
 import { quadrantLabel, taskDateLabel } from "../taskLooks.ts"
 import { readDay, readSeveralDays } from "./dayPhrases.ts"
-import { matchAt, toPlainSigns } from "./readPhrases.ts"
+import { matchAt, type Phrase, toPlainSigns } from "./readPhrases.ts"
 import {
   hourOfPart,
   isHalfOpen,
+  rangeLink,
   readRepeat,
   readSeveralTimes,
   readTime,
@@ -144,7 +145,7 @@ const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
   // Removes punctuation that separated the phrases from the title: "明天，开会", "due friday: send the
   // invoice". The end of a sentence moves up: "Buy milk tomorrow!"
   return collapseSpace(joined.replace(/[(（]\s+[)）]/g, "")).replace(
-    /^(?:[,:;，：；、]|[-–—]\s)\s*|(?:[\s,，、]+|\s[-–—])$|\s(?=[!?.,:;](?:\s|$))/g,
+    /^(?:[,:;，：；、]|[-–—]\s)\s*|(?:[\s,:，、：]+|\s[-–—])$|\s(?=[!?.,:;](?:\s|$))/g,
     "",
   )
 }
@@ -279,9 +280,32 @@ const readDayPhrase = (scan: Scan, at: number): Read => {
   return { end, kind }
 }
 
+/** Titles in which "Friday 3pm to Monday 4pm" are two appointments, and not the ends of one. */
+const movesAppointment = /\b(?:move|reschedule|postpone|change)\b|改|挪|推迟|提前/i
+
+/** Adds the end of a shift that ends on another day: "Friday 10pm to Saturday 6am". */
+const withLaterEnd = (scan: Scan, at: number, start: Phrase<TimeSpan>): Phrase<TimeSpan> => {
+  const { text, today, found } = scan
+  const from = found.date?.day ?? (found.repeat && firstDay(found.repeat, today))
+  const link = partLength(rangeLink, text, start.end)
+  if (!from || start.value.endTime || !link || movesAppointment.test(titleBefore(scan, at))) {
+    return start
+  }
+  const endAt = start.end + link
+  const written = text.slice(endAt)
+  // A weekday is the first one after the start.
+  const days = [today, from].map(near => readDay(written, 0, near))
+  const day = days.find(each => each && each.value > from)
+  const end = day && readTime(written, day.end + partLength(/\s*(?:at\s+)?/iy, written, day.end))
+  if (!end || end.value.endTime) return start
+  const { time } = start.value
+  return { value: { time, endTime: end.value.time, endDay: day.value }, end: endAt + end.end }
+}
+
 const readTimePhrase = (scan: Scan, at: number): Read => {
   const { text, tokens, found } = scan
-  const time = found.time ? null : readTime(text, at + partLength(timePrefix, text, at))
+  const start = found.time ? null : readTime(text, at + partLength(timePrefix, text, at))
+  const time = start && withLaterEnd(scan, at, start)
   if (!time || ownsWhatFollows.test(textBehind(scan, time.end))) return null
   found.time = time.value
   found.isTimeOpen = isHalfOpen(text.slice(at, time.end))
@@ -339,7 +363,9 @@ export const parseTaskInput = (typed: string, today: string, literal = false): T
   const date = day && {
     day,
     ...span,
-    ...(span?.endTime && { endDay: dayOfNextTime(day, span.time, span.endTime) }),
+    ...(span?.endTime && {
+      endDay: span.endDay ?? dayOfNextTime(day, span.time, span.endTime),
+    }),
   }
   return { title, ...parts, ...(date && { date }), tokens }
 }

@@ -121,6 +121,8 @@ export interface TimeSpan {
   readonly time: string
   /** An end that isn't later than the start is on the next day. */
   readonly endTime?: string
+  /** Only if it is written. */
+  readonly endDay?: string
 }
 
 /** The times that stand for parts of the day. */
@@ -137,11 +139,12 @@ export const hourOfPart = (phrase: string): string | undefined =>
 /** Whether the half of the day is open: "tonight at 8:30" is 20:30, but "8:30am" stays. */
 export const isHalfOpen = (time: string): boolean => !/[ap]m|[早晚晨午夜]/i.test(time)
 
-export const toAfternoon = ({ time, endTime }: TimeSpan): TimeSpan => {
+export const toAfternoon = ({ time, endTime, endDay }: TimeSpan): TimeSpan => {
   const later = (clock: string) =>
     clock < "12" ? `${Number(clock.slice(0, 2)) + 12}${clock.slice(2)}` : clock
   const start = later(time)
   if (!endTime) return { time: start }
+  if (endDay) return { time: start, endTime, endDay }
   const end = later(endTime)
   // "Tonight 11-12:30" ends after midnight.
   return { time: start, endTime: end > start ? end : endTime.replace(/^12/, "00") }
@@ -173,7 +176,7 @@ const readBareEnd = (text: string, at: number): Phrase<ClockTime> | null => {
   )
 }
 
-const rangeLink = /\s*(?:[-–~到至]|(?:to|until)\s)\s*/iy
+export const rangeLink = /\s*(?:[-–~到至]|(?:to|until)\s)\s*/iy
 
 /** Reads a time, or a span if a second time follows. */
 export const readTime = (text: string, at: number): Phrase<TimeSpan> | null => {
