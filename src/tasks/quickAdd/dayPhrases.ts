@@ -287,7 +287,7 @@ export const readDay = (
 
 /** Further weekdays, as in "周一三五" and "周六日", but not in "周五日程". */
 const moreWeekdays =
-  /(?:、?[一二三四五六日天]){2,}|、[一二三四五六日天]|(?<=六)日(?![程报報记記常志本语語期出落光])/y
+  /(?:[、/]?[一二三四五六日天]){2,}|[、/][一二三四五六日天]|(?<=六)日(?![程报報记記常志本语語期出落光])/y
 
 /**
  * Where a list or range of days ends, such as "周一到周五", "Monday to Friday" and "tomorrow or Friday". A
@@ -300,7 +300,7 @@ export const readSeveralDays = (text: string, at: number, today: string): number
     /周|星期|礼拜/.test(text.slice(at, start.end)) && matchAt(moreWeekdays, text, start.end)
   if (more) return start.end + more[0].length
   const link = matchAt(
-    /\s*(?:[-–~到至、和或,，]|\b(?:to|and|or)\b)\s*|(?=(?:周|星期|礼拜)[一二三四五六日天])/iy,
+    /\s*(?:[-–~到至、和或,，/&]|\b(?:to|and|or)\b)\s*|(?=(?:周|星期|礼拜)[一二三四五六日天])/iy,
     text,
     start.end,
   )

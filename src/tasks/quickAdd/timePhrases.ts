@@ -235,7 +235,7 @@ const isRepeatInName = ({ 0: written, index, input }: RegExpExecArray): boolean 
 
 /** "每周一次" means once a week, and not on Mondays. */
 const chineseRepeat =
-  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:(?:[、,，和及](?:周|星期|礼拜)?)?[一二三四五六日天](?!次))*))|(个?月)(?:的?(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天|[底末]))?(?![初第]|\d{1,2}[号日、]|[、,，和及]\d)|年(?![初底末]))(?:一次)?/y
+  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:(?:[、,，/和及](?:周|星期|礼拜)?)?[一二三四五六日天](?!次))*))|(个?月)(?:的?(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天|[底末]))?(?![初第]|\d{1,2}[号日、]|[、,，和及]\d)|年(?![初底末]))(?:一次)?/y
 
 /** A weekly rule for these days, which may be in any order and occur twice. */
 const weekly = (
@@ -276,7 +276,7 @@ const weekdayName =
 const countWords = ["other", "second", "two", "three", "four", "five", "six"]
 
 const englishRepeat = new RegExp(
-  String.raw`(after done\s+)?every\s+(?:(\d{1,3}|${countWords.join("|")})\s+)?(?:(weekday|weekend|${repeatUnits.join("|")})s?|(?=(?:morning|afternoon|evening|night)\b)|(${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+)${weekdayName})*))\b`,
+  String.raw`(after done\s+)?every\s+(?:(\d{1,3}|${countWords.join("|")})\s+)?(?:(weekday|weekend|${repeatUnits.join("|")})s?|(?=(?:morning|afternoon|evening|night)\b)|(${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+|\s*[/&]\s*)${weekdayName})*))\b`,
   "iy",
 )
 
@@ -289,7 +289,11 @@ const readEnglishRepeat = ([, after, count, unit, days]: RegExpExecArray): Repea
   if (word === "weekend") return weekly(every, basis, [5])
   // "Every morning" names no unit.
   if (!days) return { unit: repeatUnits.find(unit => unit === word) ?? "day", every, basis }
-  return weekly(every, basis, days.split(/,\s*(?:and\s+)?|\s+and\s+/i).map(englishWeekday))
+  return weekly(
+    every,
+    basis,
+    days.split(/,\s*(?:and\s+)?|\s+and\s+|\s*[/&]\s*/i).map(englishWeekday),
+  )
 }
 
 /** The Chinese words for a unit stand in `chineseRepeat`. */
