@@ -3,6 +3,7 @@ import { addDays, dayParts, daysBetween, daysInMonth, weekdayIndex } from "../da
 import {
   advanceRepeat,
   anchoredRule,
+  lastDayOver,
   nextOccurrence,
   normalizeRepeatRule,
   type RepeatRule,
@@ -137,4 +138,19 @@ test("rules in words", () => {
   const ended = rule({ unit: "month", every: 2, monthDay: 31, until: "2031-01-02" })
   expect(describeRepeat(ended, "2026-05-17")).toBe("每 2 个月的 31 日 · 至 1月2日")
   expect(describeRepeat(ended, "2026-05-17", false)).toBe("每 2 个月的 31 日")
+})
+
+test("what is ahead when last night's is ticked isn't missed", () => {
+  const daily = rule({ unit: "day" })
+  const next = (time: string | undefined, now: string) => {
+    const over = lastDayOver(daily, time, now)
+    return advanceRepeat(daily, "2026-03-04", over, 0, true).next
+  }
+  const [today, tomorrow] = ["2026-03-05", "2026-03-06"]
+  expect([
+    next("22:00", `${today}T00:10`),
+    next("07:00", `${today}T09:00`),
+    next(undefined, `${today}T00:10`),
+    next(undefined, `${today}T09:00`),
+  ]).toEqual([today, tomorrow, today, tomorrow])
 })

@@ -161,6 +161,23 @@ export const anchoredRule = (rule: RepeatRule, day: string, moved?: string): Rep
     : rule
 }
 
+/** People who are still up then haven't begun the next day. */
+const endOfNight = "04:00"
+
+/**
+ * The last day whose occurrence is over. What is still ahead today isn't missed when last night's is
+ * ticked after midnight. `now` is a day with its time.
+ */
+export const lastDayOver = (
+  { basis }: RepeatRule,
+  time: string | undefined,
+  now: string,
+): string => {
+  const [today = "", clock = ""] = now.split("T")
+  const isAhead = time ? time > clock : clock < endOfNight
+  return basis === "calendar" && isAhead ? addDays(today, -1) : today
+}
+
 export interface RepeatAdvance {
   /** Null when the series has ended. */
   readonly next: string | null

@@ -22,6 +22,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import {
   advanceRepeat,
   anchoredRule,
+  lastDayOver,
   type RepeatAdvance,
   type RepeatRule,
 } from "#model/tasks/repeatRules.ts"
@@ -136,12 +137,6 @@ const tellAdvance = (
   })
 }
 
-/** The last day whose occurrence is over. What is still ahead today isn't missed after midnight. */
-const lastDayOver = ({ basis }: RepeatRule, { time }: DateValue): string => {
-  const [today = "", now = ""] = nowDateTimeValue().split("T")
-  return basis === "calendar" && time && time > now ? addDays(today, -1) : today
-}
-
 /** Resolves to false if the task has no repeat rule. */
 export const completeRepeatingTask = async (
   { id }: Pick<ObjectRecord, "id">,
@@ -153,7 +148,7 @@ export const completeRepeatingTask = async (
     const today = todayString()
     const date = taskDateOf(task) ?? { day: today }
     const rule = anchoredRule(repeatRuleOf(task)!, date.day)
-    const over = lastDayOver(rule, date)
+    const over = lastDayOver(rule, date.time, nowDateTimeValue())
     const advance = advanceRepeat(rule, date.day, over, doneOccurrenceCount(id), !skip)
     const { next } = advance
     const entry: TaskLogEntry = {
