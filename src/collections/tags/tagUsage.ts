@@ -125,14 +125,22 @@ export const sameNameNote = (objects: Objects, title: string): ObjectRecord | un
 
 let asked: { readonly version: number; readonly rows: Promise<readonly TagRefRow[]> } | null = null
 
+/** The last answer, so that what is opened later has its numbers at once, and nothing moves for them. */
+let lastRows: readonly TagRefRow[] | undefined
+
 /** Components that ask for the same state of the data share one request. */
 const tagRefsFor = (version: number): Promise<readonly TagRefRow[]> => {
   if (asked?.version === version) return asked.rows
   const rows = dataStore.tagRefs().then(answer => answer.rows)
   asked = { version, rows }
-  rows.catch(() => {
-    if (asked?.rows === rows) asked = null
-  })
+  rows.then(
+    answer => {
+      lastRows = answer
+    },
+    () => {
+      if (asked?.rows === rows) asked = null
+    },
+  )
   return rows
 }
 
@@ -145,7 +153,7 @@ interface TagRefs {
 export const useTagRefs = (): TagRefs => {
   const version = useOutlineStore(({ dataVersion }) => dataVersion)
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
-  const [refs, setRefs] = useState<TagRefs>({ rows: undefined, failed: false })
+  const [refs, setRefs] = useState<TagRefs>({ rows: lastRows, failed: false })
   const latest = useRef(version)
   latest.current = version
   useEffect(() => {

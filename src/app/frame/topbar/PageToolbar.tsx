@@ -69,6 +69,8 @@ const FullWidthButton = () => {
       label={translate("topBar.fullWidth")}
       keys={shortcutHint("pageWide")}
       pressed={isWide}
+      // A phone has no room for another width.
+      className="max-md:hidden"
       onClick={toggleWideLayout}
     >
       <MoveHorizontal aria-hidden />
