@@ -65,10 +65,12 @@ export const LabelValue = ({ object, property, plain = false }: LabelValueProps)
     !hasCoarsePointerOnly()
 
   const chosen = joinItems(selected.map(option => optionWords(option)))
+  // In a table, several options may be cut to their first letters.
+  const label = chosen ? labelled(name, chosen) : name
   const trigger = (props: ComponentProps<"button">) => (
     <button
       type="button"
-      aria-label={chosen ? labelled(name, chosen) : name}
+      aria-label={label}
       data-label-picker={property.id}
       data-empty={ids.length ? undefined : ""}
       {...props}
@@ -91,14 +93,14 @@ export const LabelValue = ({ object, property, plain = false }: LabelValueProps)
         selected={ids}
         save={save}
         trigger={trigger({})}
-        hint={plain ? name : undefined}
+        hint={plain ? label : undefined}
       />
     )
   }
   const button = <MenuTrigger asChild>{trigger({})}</MenuTrigger>
   return (
     <Menu>
-      {plain ? <HintTooltip label={name}>{button}</HintTooltip> : button}
+      {plain ? <HintTooltip label={label}>{button}</HintTooltip> : button}
       <MenuContent className="max-w-72">
         {!property.options.length && <MenuLabel>{translate("objectTypes.noOptionsYet")}</MenuLabel>}
         {property.multiple ? (
