@@ -1,6 +1,7 @@
 /** Finds out which notes use which tags, either for the whole note or somewhere in the text. */
 
 import { useEffect, useMemo, useRef, useState } from "react"
+import { onNotesLeave } from "#data/account/accountSwitch.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { cacheLast, groupIn, liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
@@ -127,6 +128,10 @@ let asked: { readonly version: number; readonly rows: Promise<readonly TagRefRow
 
 /** The last answer, so that what is opened later has its numbers at once, and nothing moves for them. */
 let lastRows: readonly TagRefRow[] | undefined
+
+onNotesLeave(() => {
+  lastRows = undefined
+})
 
 /** Components that ask for the same state of the data share one request. */
 const tagRefsFor = (version: number): Promise<readonly TagRefRow[]> => {
