@@ -240,6 +240,14 @@ test("lists of word processors keep their levels and lose their marks", () => {
     "numbered: e",
     "-1.1. f",
   ])
+  // What a text can refer to, as in "see b)" and "见第（二）条", stays.
+  const named = [
+    item(1, "一、", "a"),
+    item(2, "（一）", "b"),
+    item(1, "a)", "c"),
+    item(2, "a.", "d"),
+  ]
+  expect(read(named.join(""))).toEqual(["一、a", "-（一）b", "a) c", "-numbered: d"])
   expect(read("<ul><li>a</li><li>b</li></ul>", "\t•\ta\n\t•\tb")).toEqual(["a", "b"])
   expect(read("<p>a <b>b</b></p><p>c</p>", "a b\n\nc")).toEqual(["a **b**", "c"])
   // Both say the same, and our Markdown is exact.

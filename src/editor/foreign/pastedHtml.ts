@@ -6,7 +6,7 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { type BlockKind, headingKinds, kindHolds } from "#model/blocks/blockKinds.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
-import { type MarkedSpec, withListNumbers } from "#model/blocks/listNumbers.ts"
+import { beforeText, type MarkedSpec, withListNumbers } from "#model/blocks/listNumbers.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { clamp } from "#shared/lib/clamp.ts"
@@ -82,7 +82,9 @@ const restoreWordLists = (root: Element): void => {
       list = next
     }
     const entry = item.ownerDocument.createElement("li")
-    if (/\d/.test(sign)) entry.setAttribute(markAttribute, sign)
+    // Inner lists usually have letters, which nobody chose.
+    const isUsual = level > 1 && /^[a-z]+[.)]$/i.test(sign)
+    if (tag === "ol" && !isUsual) entry.setAttribute(markAttribute, sign)
     list!.append(entry)
     entry.append(item)
   }
@@ -112,7 +114,8 @@ export const writeMarks = (root: Element): void => {
       const texts = item.ownerDocument.createTreeWalker(item, NodeFilter.SHOW_TEXT)
       while (texts.nextNode() && isBlank(texts.currentNode));
       if (!mark || Number.parseInt(mark, 10) === index + 1 || texts.currentNode === item) continue
-      texts.currentNode.textContent = `${mark} ${texts.currentNode.textContent!.trimStart()}`
+      const text = texts.currentNode.textContent!.trimStart()
+      texts.currentNode.textContent = `${beforeText(mark)}${text}`
     }
   }
 }

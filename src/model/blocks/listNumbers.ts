@@ -83,6 +83,9 @@ export interface MarkedSpec extends BlockSpec {
   readonly children?: readonly MarkedSpec[]
 }
 
+/** The mark as it stands before the text. Wide punctuation, as in "一、", has its blank within. */
+export const beforeText = (mark: string): string => (/[、，．）]$/.test(mark) ? mark : `${mark} `)
+
 const isOne = (spec: MarkedSpec | undefined): boolean => /^1[.)]$/.test(spec?.mark ?? "")
 
 /** In Markdown, a list can have a one before each line, and is counted by the program that shows it. */
@@ -104,7 +107,8 @@ export const withListNumbers = (
       ? isListNumber(number, shown, contentPlainText(spec.content))
       : spec.kind === "numbered"
     shown = isNumbered ? shown + 1 : 1
-    const start: InlineContent = isNumbered || !mark ? [] : [{ type: "text", text: `${mark} ` }]
+    const start: InlineContent =
+      isNumbered || !mark ? [] : [{ type: "text", text: beforeText(mark) }]
     return {
       ...spec,
       content: joinContent(start, spec.content),
