@@ -100,8 +100,8 @@ const clockAhead = String.raw`(?=[早晚]\s*(?!12|十二)(?:\d{1,2}|[一二两�
 const readMonthDay = ([, month, day]: RegExpExecArray, today: string): string | null =>
   comingMonthDay(today, Number(month), Number(day))
 
-/** A unit that makes numbers an amount: "2-3天内", "1.5小时", "5-10 minutes". */
-export const amountUnit = String.raw`\s?(?:[个天人次年岁页杯斤克米升元块]|周(?![一二三四五六日天末])|小时|分钟|公[里斤]|(?:kg|g|km|m|ml|l|h|hours?|min|minutes?|days?|weeks?|people|cups?)\b)`
+/** A unit that makes numbers an amount: "2-3天内", "1.5小时", "5-10 minutes", "1/2片", "3-4床". */
+export const amountUnit = String.raw`(?:[片粒颗床瓶袋]|针(?!灸)|\s?(?:[个天人次年岁页杯斤克米升元块]|周(?![一二三四五六日天末])|小时|分钟|公[里斤]|(?:kg|g|mg|km|m|ml|l|h|hours?|min|minutes?|days?|weeks?|people|cups?)\b))`
 
 /**
  * A month and a day, but no part of a longer number ("1.2.3") or of a range

@@ -120,6 +120,10 @@ test.each<[text: string, title: string, found: object]>([
   ["Party tonight 11-12:30", "Party", overnight("23:00", "00:30")],
   ["Work 9:00-5:00", "Work", span("09:00", "17:00")],
   ["下午3:30-5:00 培训", "培训", span("15:30", "17:00")],
+  ["早上九時至下午五時 上班", "上班", span("09:00", "17:00")],
+  ["1/2片 阿司匹林", "1/2片 阿司匹林", {}],
+  ["2.5 mg morphine", "2.5 mg morphine", {}],
+  ["一时半会做不完", "一时半会做不完", {}],
   ["晚上8:30-7:30 夜班", "夜班", overnight("20:30", "07:30")],
 ])(
   "an end before the start is on the next day, except in office hours: %j",
