@@ -24,7 +24,7 @@ import { useIsZen, useZenFullscreen } from "#core/navigation/tabs/zen.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { editorPrefsStore } from "#data/prefs/editorPrefs.ts"
 import { firstSyncStore } from "#data/sync/firstSync.ts"
-import { ComingLine } from "#editor/nextWord/ComingLine.tsx"
+import { LoadingText } from "#editor/nextWord/ComingLine.tsx"
 import { keepCaretOfMergedNotes, keepCaretWhileBusy } from "#editor/nextWord/returningCaret.ts"
 import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
@@ -115,14 +115,7 @@ class ScreenBoundary extends Component<ScreenBoundaryProps, ScreenBoundaryState>
 const RouteScreen = () => {
   const place = useRoute(({ shown }) => shown)
   // The address can only be resolved once the notes are read.
-  if (!place) {
-    return (
-      <>
-        <ComingLine pane="main" />
-        <SkeletonLines label={translate("common.loading")} lines={6} />
-      </>
-    )
-  }
+  if (!place) return <LoadingText pane="main" label={translate("common.loading")} lines={6} />
   const Screen = getRouter().routes[place.pattern]?.screen
   return Screen ? (
     <ScreenBoundary place={place}>

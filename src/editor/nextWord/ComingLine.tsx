@@ -2,6 +2,7 @@ import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
 import { type OutlineState, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { comingLineStore } from "./comingCaret.ts"
 import "./comingLine.css"
 
@@ -47,3 +48,17 @@ export const ComingLine = ({ pane, page }: ComingLineProps) => {
     </div>
   )
 }
+
+interface LoadingTextProps extends ComingLineProps {
+  /** For screen readers. */
+  readonly label: string
+  readonly lines?: number
+}
+
+/** Stands in for a text that is being read, and shows the caret in its first line. */
+export const LoadingText = ({ label, lines, ...place }: LoadingTextProps) => (
+  <>
+    <ComingLine {...place} />
+    <SkeletonLines label={label} lines={lines} className="py-1.5" />
+  </>
+)

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo } from "react"
 import { loadBody, loadingMarks } from "#data/bodies/bodyLoading.ts"
 import { useNoteLayout } from "#data/objects/noteLayouts.ts"
-import { ComingLine } from "#editor/nextWord/ComingLine.tsx"
+import { LoadingText } from "#editor/nextWord/ComingLine.tsx"
 import { normalizePart, treeKey } from "#model/blocks/block.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -15,7 +15,6 @@ import { RowList } from "./OutlineRow.tsx"
 import { createPaneRows, paneRowsContext } from "./paneRows.ts"
 import "./outline.css"
 import { dataStore } from "#data/store/dataStore.ts"
-import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 
 /** Keeps the counts of references to the blocks of an object in the store. */
 const useBlockRefCounts = (objectId: string): void => {
@@ -69,10 +68,7 @@ export const OutlineView = ({
   const isNote = !nested && part === "notes"
   if (!objectId || !ids) {
     return isNote && isLoading ? (
-      <>
-        <ComingLine pane={pane} page={objectId} />
-        <SkeletonLines label={translate("cloud.loadingBody")} className="py-1.5" />
-      </>
+      <LoadingText pane={pane} page={objectId} label={translate("cloud.loadingBody")} />
     ) : null
   }
   return (

@@ -3,7 +3,7 @@ import { useLayoutEffect, useMemo } from "react"
 import { useRouteParams } from "#core/navigation/routes/router.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { openNote } from "#data/bodies/bodyLoading.ts"
-import { ComingLine } from "#editor/nextWord/ComingLine.tsx"
+import { ComingLine, LoadingText } from "#editor/nextWord/ComingLine.tsx"
 import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -13,7 +13,6 @@ import { ObjectHeader } from "#objects/header/ObjectHeader.tsx"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
-import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { useSteadyView } from "#shared/controls/useSteadyRows.ts"
 import { useDayOfJournal, useDraft, useNoteOfDay, useTodaysNote } from "./dayWriting.ts"
 import { DayTitle, EmptyDayView } from "./EmptyDayView.tsx"
@@ -80,8 +79,7 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
             </header>
           </>
         )}
-        <ComingLine pane="main" />
-        <SkeletonLines label={translate("common.loading")} lines={6} />
+        <LoadingText pane="main" label={translate("common.loading")} lines={6} />
       </>
     )
   }
