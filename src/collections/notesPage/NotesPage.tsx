@@ -19,14 +19,21 @@ import { openOrCreateTitled } from "#objects/page/openAndWrite.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
+import { LoadingView } from "#shared/controls/Placeholders.tsx"
 import { markControl } from "#shared/lib/domAttributes.ts"
 import { ClassMenuItems, NewTitleField } from "../controls/NewTitleField.tsx"
 import { CreateDatabaseDialog } from "../database/CreateDatabaseDialog.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
 import { createdClasses } from "../database/viewCommands.ts"
 
-const TagOverview = lazyComponent(async () => (await import("../tags/TagOverview.tsx")).TagOverview)
-const TagTidyPage = lazyComponent(async () => (await import("../tags/TagTidyPage.tsx")).TagTidyPage)
+const TagOverview = lazyComponent(
+  async () => (await import("../tags/TagOverview.tsx")).TagOverview,
+  <LoadingView className="" />,
+)
+const TagTidyPage = lazyComponent(
+  async () => (await import("../tags/TagTidyPage.tsx")).TagTidyPage,
+  <LoadingView className="" />,
+)
 
 interface HeaderProps {
   readonly icon: ReactNode

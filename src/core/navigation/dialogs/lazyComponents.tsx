@@ -77,6 +77,8 @@ const lazyModule = <Props,>(
   const forgetFailure = async (promise: Promise<ComponentType<Props>>) => {
     try {
       component = await promise
+      // React reads these. Otherwise it would show the fallback first, and leave that for 300 ms.
+      Object.assign(promise, { status: "fulfilled", value: component })
     } catch {
       if (pending === promise) pending = null
     }
@@ -221,10 +223,5 @@ export const lazyRoute = <Name extends string>(
 ): (() => ReactNode) & { readonly preload: () => Promise<void> } => {
   const module = lazyModule(async () => (await loader())[exportName])
   const View = lazyView(module)
-  const screen = () => {
-    // Even if the module is there, the lazy view is empty at first, and React leaves it so for 300 ms.
-    const [Shown] = useState(() => module.loaded() ?? View)
-    return <Shown />
-  }
-  return Object.assign(screen, { preload: module.preload })
+  return Object.assign(() => <View />, { preload: module.preload })
 }
