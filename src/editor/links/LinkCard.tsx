@@ -58,7 +58,6 @@ export const LinkCardShell = ({
       role="dialog"
       aria-label={label}
       focus={isForm ? "popup" : "editor"}
-      keepFocus="exceptInputs"
       shielded={isForm}
       className="max-w-[min(24rem,calc(100vw-2rem))]"
       style={place}

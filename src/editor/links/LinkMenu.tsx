@@ -81,7 +81,6 @@ const OpenMenu = ({ options, index, x, y }: LinkPasteMenu) => {
       aria-label={translate("linkMenu.label")}
       data-link-menu=""
       focus="editor"
-      keepFocus="always"
       className="p-1.25"
       style={{ width, top, left: clamp(x, 8, innerWidth - width - 8) }}
     >

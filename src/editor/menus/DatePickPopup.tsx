@@ -81,7 +81,6 @@ const DatePicker = ({ date }: { readonly date: DatePick }) => {
       aria-label={translate("suggestPopup.pickDate")}
       data-date-pick={selected}
       focus="editor"
-      keepFocus="always"
       className={isPhone ? "p-2" : undefined}
       style={isPhone ? belowCaret(date, 304, 332) : belowCaret(date, 212, 308)}
     >

@@ -34,17 +34,17 @@ interface EditorPopupProps extends ComponentProps<"div"> {
    * while the popup has it.
    */
   readonly focus: "editor" | "popup"
-  /** The presses after which the editor keeps the focus. */
-  readonly keepFocus?: "always" | "exceptInputs"
   /** A tap outside of the popup closes it and does nothing else. */
   readonly shielded?: boolean
   readonly [data: `data-${string}`]: string | undefined
 }
 
-/** The common part of all popups of the editor. It lies over the page and never moves the text. */
+/**
+ * The common part of all popups of the editor. It lies over the page and never moves the text. A press leaves
+ * the focus where it is, except in a field.
+ */
 export const EditorPopup = ({
   focus,
-  keepFocus,
   shielded = false,
   className,
   onMouseDown,
@@ -53,8 +53,7 @@ export const EditorPopup = ({
   ...props
 }: EditorPopupProps) => {
   const press = (event: MouseEvent<HTMLDivElement>) => {
-    const isInput = keepFocus === "exceptInputs" && isInText(event.target)
-    if (keepFocus && !isInput) event.preventDefault()
+    if (!isInText(event.target)) event.preventDefault()
     onMouseDown?.(event)
   }
   const ownKeys = {

@@ -80,7 +80,6 @@ export const SuggestList = () => {
       aria-label={translate(labels[kind])}
       data-suggest=""
       focus="editor"
-      keepFocus="always"
       className="flex flex-col"
       style={{ width, ...placeAtCaret(menu, width) }}
     >

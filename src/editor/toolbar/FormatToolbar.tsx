@@ -317,7 +317,6 @@ const Toolbar = ({ view }: { readonly view: EditorView }) => {
       role="toolbar"
       aria-label={translate("formatToolbar.textFormatting")}
       focus="editor"
-      keepFocus="exceptInputs"
       className="flex max-w-[calc(100vw-1rem)] flex-col overflow-hidden"
       style={place}
       onKeyDown={event => moveFocus(event, view)}
