@@ -7,6 +7,7 @@ import { searchKey, withoutAccents } from "#model/titles/titleKeys.ts"
 import { dimTitlePrefix } from "#model/titles/titlePaths.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 
 // Finds the places of a query in a text, and the part of the text around the first one
 
@@ -113,7 +114,7 @@ const FittedText = ({ text, query, path = false, context }: HitTextProps) => {
     [before, ...shown].map((run, at) => ({ ...run, at })),
   )
   return (
-    <span ref={shownText}>
+    <span ref={shownText} lang={textLanguageHint(text)}>
       {isCut && <span>…</span>}
       {runs.map(({ text: part, hit, dim, at }) => {
         if (at === 0) return null

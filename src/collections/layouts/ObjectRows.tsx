@@ -1,4 +1,5 @@
 /** An object as a row of a table or of a list. */
+
 import { PanelRightOpen } from "lucide-react"
 import { type ComponentType, memo, type ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
@@ -20,6 +21,7 @@ import { PropertyCell } from "#objects/properties/propertyKindViews.tsx"
 import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
@@ -62,7 +64,10 @@ export const CardTitle = ({ object, readOnly, isTall }: CardTitleProps) => (
       object={object}
       className={`mt-0.5 flex-none ${classIconColor(object.objectClassId)}`}
     />
-    <span className={isTall ? "line-clamp-2 min-w-0 wrap-anywhere" : "truncate"}>
+    <span
+      lang={textLanguageHint(object.title)}
+      className={isTall ? "line-clamp-2 min-w-0 wrap-anywhere" : "truncate"}
+    >
       {object.title}
     </span>
   </span>
@@ -208,6 +213,7 @@ export const TableRow = memo(
             {readIcon(object) && <ObjectIcon object={object} />}
             <ObjectLink
               objectId={object.id}
+              lang={textLanguageHint(object.title)}
               className="min-w-0 truncate font-medium underline-offset-4 hover:underline touch:min-w-11 touch:py-3"
             >
               <PathTitle title={object.title} />
@@ -276,6 +282,7 @@ export const ListRow = memo((props: ListRowProps) => {
       <ObjectIcon object={object} className={`flex-none ${classIconColor(objectClassId)}`} />
       <ObjectLink
         objectId={id}
+        lang={textLanguageHint(title)}
         className="touch-tall min-w-16 max-w-full truncate font-medium underline-offset-4 hover:underline"
       >
         <PathTitle title={title} />

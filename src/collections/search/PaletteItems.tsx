@@ -1,4 +1,5 @@
 /** The rows of the search palette: notes, blocks and commands. */
+
 import { Dot } from "lucide-react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { translate } from "#model/i18n/translate.ts"
@@ -8,6 +9,7 @@ import type { RankedObject } from "#model/titles/nameMatching.ts"
 import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
 import { partLabel } from "#outline/state/partDrawers.ts"
 import { CommandItem } from "#shared/controls/CommandList.tsx"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { HitText } from "../hits/HitText.tsx"
 import type { PaletteHit } from "./blockHits.ts"
@@ -70,7 +72,9 @@ export const PaletteBlockItem = ({ hit, query, onSelect }: BlockItemProps) => {
           // On a phone the title is short, so that the text with the query has room.
           <span className="flex max-w-28 items-center gap-1.5 sm:max-w-48">
             <ObjectIcon object={note} />
-            <span className="truncate">{note.title}</span>
+            <span lang={textLanguageHint(note.title)} className="truncate">
+              {note.title}
+            </span>
             {hit.part !== "notes" && <span data-search-part="">· {partLabel(hit.part)}</span>}
           </span>
         )

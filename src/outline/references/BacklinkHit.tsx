@@ -1,4 +1,5 @@
 /** A block that refers to a note or block, shown with its context. It can be edited there. */
+
 import { Fragment, useEffect, useRef } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
@@ -8,6 +9,7 @@ import { type Block, type ObjectPart, treeKey } from "#model/blocks/block.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { type BlockHit, ClampedHit } from "#shared/objectDisplay/ClampedHit.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
@@ -33,6 +35,7 @@ export const BacklinkSource = ({ source, classId, title, count, places }: Backli
       </span>
       <ObjectLink
         objectId={source}
+        lang={title ? textLanguageHint(title) : undefined}
         className="touch-tall min-w-0 wrap-anywhere font-medium underline-offset-4 hover:underline"
       >
         {title ? <PathTitle title={title} /> : source}

@@ -1,5 +1,7 @@
 /** A row for a task, or for one logged occurrence of a repeating task. */
+
 import { useToday } from "#model/dates/useToday.ts"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import "./taskRows.css"
 import { Check, Repeat, X } from "lucide-react"
 import { type CSSProperties, memo } from "react"
@@ -121,6 +123,7 @@ const DrawnRow = ({ task: listed, today, card = false, className, ...meta }: Tas
         <ObjectLink
           objectId={task.id}
           draggable={false}
+          lang={textLanguageHint(task.title)}
           className="task-title"
           style={{ "--title": titleMinWidth(task.title) } as CSSProperties}
         >

@@ -33,6 +33,7 @@ import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isDragClick } from "#shared/lib/pointerDrag.ts"
 import { reorderIds } from "#shared/lib/reorderIds.ts"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { SidebarSection, sidebarRowClass } from "./SidebarSection.tsx"
 import { closeSidebarSheet } from "./sidebarState.ts"
@@ -64,7 +65,9 @@ const SidebarObjectItem = ({ objectId, active, onGrab, marker }: SidebarObjectIt
       className={sidebarRowClass}
     >
       <ObjectIcon object={object} className={classIconColor(object.objectClassId)} />
-      <span className="truncate">{splitTitleParent(object.title).leaf}</span>
+      <span lang={textLanguageHint(object.title)} className="truncate">
+        {splitTitleParent(object.title).leaf}
+      </span>
       {marker && (
         <span
           className={classNames(

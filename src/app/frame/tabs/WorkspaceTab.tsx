@@ -8,6 +8,7 @@ import { Menu, MenuContent, MenuItem, MenuTrigger } from "#shared/controls/Menu.
 import { tabClass } from "#shared/controls/Tabs.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isDragClick } from "#shared/lib/pointerDrag.ts"
+import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { startTabDrag, tabDragStore } from "./dragTab.ts"
 import { PinMark } from "./TabDragLayer.tsx"
 
@@ -107,7 +108,9 @@ export const WorkspaceTab = (tab: WorkspaceTabProps) => {
             <>
               {pinned && <PinMark />}
               {tab.children}
-              <span className="truncate">{title}</span>
+              <span lang={textLanguageHint(title)} className="truncate">
+                {title}
+              </span>
             </>
           )}
         </button>
