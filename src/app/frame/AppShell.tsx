@@ -115,7 +115,13 @@ class ScreenBoundary extends Component<ScreenBoundaryProps, ScreenBoundaryState>
 const RouteScreen = () => {
   const place = useRoute(({ shown }) => shown)
   // The address can only be resolved once the notes are read.
-  if (!place) return <LoadingText pane="main" label={translate("common.loading")} lines={6} />
+  if (!place) {
+    return (
+      <div className="skeleton-goes-on">
+        <LoadingText pane="main" label={translate("common.loading")} lines={6} />
+      </div>
+    )
+  }
   const Screen = getRouter().routes[place.pattern]?.screen
   return Screen ? (
     <ScreenBoundary place={place}>
