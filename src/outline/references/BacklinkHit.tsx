@@ -98,14 +98,28 @@ interface BacklinkHitProps {
 export const hitSeparator = (first: boolean): string =>
   first ? "mt-1" : "mt-1.5 border-t border-dashed border-border pt-1.5"
 
-export const BacklinkHit = ({ hit, pane, first, labels }: BacklinkHitProps) => (
-  <div data-backlink={hit.block.id} className={hitSeparator(first)}>
-    <HitPath id={hit.block.id} {...hit} />
-    <ClampedHit pane={pane} labels={labels}>
-      <NestedPane nested pane={pane} objectId={hit.objectId} part={hit.part} scope={hit.block.id} />
-    </ClampedHit>
-  </div>
-)
+export const BacklinkHit = ({ hit, pane, first, labels }: BacklinkHitProps) => {
+  const { block, objectId, part } = hit
+  const isRead = useOutlineStore(({ trees }) => trees.has(treeKey(objectId, part)))
+  return (
+    <div data-backlink={block.id} className={hitSeparator(first)}>
+      <HitPath id={block.id} {...hit} />
+      <ClampedHit pane={pane} labels={labels}>
+        {/* Keeps the line's place until its note is read, or the page would jump. */}
+        {!isRead && (
+          <div className="found-line">
+            <div className="row">
+              <div className="row-text">
+                <InlineContentView content={block.content} />
+              </div>
+            </div>
+          </div>
+        )}
+        <NestedPane nested pane={pane} objectId={objectId} part={part} scope={block.id} />
+      </ClampedHit>
+    </div>
+  )
+}
 
 interface AbsentHitsProps {
   readonly source: string
@@ -133,7 +147,7 @@ export const AbsentHits = ({ source, fetchSources }: AbsentHitsProps) => {
       {isOutOfReach ? (
         translate("offlineLimits.uncachedMark")
       ) : (
-        <SkeletonLines label={translate("common.loading")} lines={1} className="py-1" />
+        <SkeletonLines label={translate("common.loading")} lines={1} className="py-1.75" />
       )}
     </div>
   )
