@@ -7,7 +7,7 @@ import { finish } from "../server/fairness/groupCommit.ts"
 import { updateRefs } from "../server/links/blockRefs.ts"
 import type { Store } from "../server/store/openStore.ts"
 import { spacesOfUser } from "../server/store/ownRows.ts"
-import { goTo, openNote, outline, type TestApp, waitUntilSaved } from "./browser.ts"
+import { goTo, openNote, outline, showPlace, type TestApp, waitUntilSaved } from "./browser.ts"
 
 /** A text, or a link to the note with this title. */
 type SeededText = string | { readonly to: string }
@@ -177,7 +177,8 @@ export const shareDevice = (
       .locator("[data-right-panel]")
       .getByRole("button", { name: "Close the right panel" })
     if (await closePanel.count()) await closePanel.click()
-    await goTo(page, `/o/${ids[first]}`)
+    // Otherwise a test could find its words in the note before.
+    await showPlace(page, `/o/${ids[first]}`)
     return { ...last, page, ids }
   }
 
@@ -204,7 +205,7 @@ export const shareTwoDevices = (
     const id = ids[notes[0]!.title]
     if (other?.name === name) {
       await waitForNotes(other.page, ids)
-      await goTo(other.page, `/o/${id}`)
+      await showPlace(other.page, `/o/${id}`)
     } else {
       await other?.device.close()
       const device = await app().openDevice(name, { ...options, isShared: true })

@@ -328,6 +328,8 @@ test("a press or a letter in any line in sight moves neither its page nor the on
       }
     }
   }
+  // Lines out of sight are drawn last.
+  await expect.poll(async () => (await boxes()).length).toBe(lines.length)
   for (const height of [0, 1e5]) {
     await scrollTo(main, height)
     await pressLines(main)
@@ -338,7 +340,7 @@ test("a press or a letter in any line in sight moves neither its page nor the on
   await link.click({ modifiers: ["Shift"] })
   await page.locator(`${panel} ${texts}`).last().waitFor()
   await page.goBack()
-  await page.locator(`${main} ${texts}`).last().waitFor()
+  await expect.poll(async () => (await boxes()).length).toBe(2 * lines.length)
   await scrollTo(main, 300)
   await scrollTo(panel, 1e5)
   await pressLines(main)
@@ -356,7 +358,11 @@ test("a drag to the lower edge scrolls on in a text that is longer than the page
   for (let way = 100; y + way < 690; way += 20) await page.mouse.move(x + 60, y + way)
   const scrolled = () => page.locator("main [data-scroll]").evaluate(page => page.scrollTop)
   expect(await scrolled()).toBe(0)
-  for (let way = 0; way < 20; way++) await page.mouse.move(x + 60 + way, 708)
+  let way = 0
+  const moveOn = async () => {
+    await page.mouse.move(x + 60 + 8 * (way++ % 20), 708)
+    return scrolled()
+  }
+  await expect.poll(moveOn).toBeGreaterThan(50)
   await page.mouse.up()
-  expect(await scrolled()).toBeGreaterThan(50)
 })
