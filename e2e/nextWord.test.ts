@@ -81,10 +81,39 @@ test("whoever looks something up in another tab goes on in the line", async () =
   await tabs.first().dblclick()
 })
 
+test("whoever goes from a note to the journal writes there, and then goes on in the note", async () => {
+  const { page } = await showNotes([{ title: "Draft" }])
+  const tabs = page.locator("[data-workspace-tab]").getByRole("tab")
+  const text = page.locator(outline)
+  await tabs.first().dblclick()
+  await goTo(page, "/journal")
+  await page.locator("main h1").getByText(/^\d/).waitFor()
+  const toJournal = [tabs.last(), page.locator('[data-slot="sidebar"]').getByText("Journal")]
+  let draft = "A line"
+  for (const [index, journal] of toJournal.entries()) {
+    await tabs.first().click()
+    await text.getByText(draft, { exact: true }).click()
+    await page.keyboard.press("End")
+    await page.keyboard.type(" on")
+    await journal.click()
+    await page.locator("main h1").getByText(/^\d/).waitFor()
+    await page.keyboard.type(`Rain ${index}`, { delay: 60 })
+    await text.getByText(`Rain ${index}`).waitFor()
+    await page.goBack()
+    await text.getByText(`${draft} on`, { exact: true }).waitFor()
+    await page.keyboard.type(" and on", { delay: 60 })
+    draft += " on and on"
+    await expect.poll(() => linesOf(page)).toEqual([draft])
+  }
+  await tabs.first().dblclick()
+})
+
 test("whoever reads today and ticks a task gives commands then", async () => {
   const { page } = await showNotes([{ title: "Garden" }])
   await goTo(page, "/journal")
   await page.locator("main h1").waitFor()
+  // A caret that comes back first selects its line.
+  await page.keyboard.press("Escape")
   await page.keyboard.press("Escape")
   await page.keyboard.press("t")
   await page.getByRole("dialog").waitFor()

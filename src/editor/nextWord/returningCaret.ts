@@ -23,7 +23,7 @@ import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
-import { expectCaret, expectLine, hasTypedAhead, takeTyped } from "./comingCaret.ts"
+import { expectCaret, expectLine, hasTypedAhead, isPageOf, takeTyped } from "./comingCaret.ts"
 import { type HeldText, plainTextOfHeld, writeHeld } from "./heldText.ts"
 import { placeAfter } from "./nextWord.ts"
 import { existingNote } from "./typedText.ts"
@@ -109,21 +109,23 @@ const tabAt = (path: string): string | undefined =>
 const returnedTab = (path: string): string | undefined =>
   tabAt(path) ?? (window.event?.type === "popstate" ? mainTabsStore.getState().active : undefined)
 
-/** `state` is that in which the note still had the caret. */
-const rememberCaret = (state: OutlineState): void => {
-  const path = getRouter().state.shown?.pathname ?? ""
+/** `state` and `place` are those in which the note still had the caret. */
+const rememberCaret = (state: OutlineState, place: RouterState["shown"]): void => {
+  const path = place?.pathname ?? ""
   const tab = tabAt(path)
   const { editing } = captureCaret(state) ?? {}
   const shown = editing && resolvePane(state, editing.pane)
   if (!shown || !tab || isPanelPane(editing.pane) || placeAfter("otherTab") !== "comesBack") return
-  left.set(path, { objectId: shown.objectId, place: keepPlace(editing), tab })
+  // The journal opens before its note does.
+  if (isPageOf(path, shown.objectId))
+    left.set(path, { objectId: shown.objectId, place: keepPlace(editing), tab })
 }
 
 const followPath = ({ location }: RouterState, before: RouterState): void => {
   const { pathname } = location
   if (pathname === before.location.pathname) return
   const state = outlineStore.getState()
-  if (state.editing) rememberCaret(state)
+  if (state.editing) rememberCaret(state, before.shown)
   const caret = left.get(pathname)
   left.delete(pathname)
   // A tab that has shown something else meanwhile begins anew.
@@ -135,7 +137,9 @@ const followPath = ({ location }: RouterState, before: RouterState): void => {
 export const keepCaretsOfTabs = (): (() => void) => {
   // A note that is loaded takes the place of the other one before the address changes.
   const endNotes = outlineStore.subscribe((state, previous) => {
-    if (previous.editing && state.objectId !== previous.objectId) rememberCaret(previous)
+    if (previous.editing && state.objectId !== previous.objectId) {
+      rememberCaret(previous, getRouter().state.shown)
+    }
   })
   const endPaths = getRouter().store.subscribe(followPath)
   return () => {

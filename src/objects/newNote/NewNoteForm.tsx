@@ -7,7 +7,7 @@ import { type KeyboardEvent, type ReactNode, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
-import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
+import { navigateToObject } from "#core/navigation/routes/router.ts"
 import { findNote } from "#data/objects/findObjects.ts"
 import { classifyNewTitle, createMenuClasses } from "#editor/menus/newTitleClasses.ts"
 import { labelled } from "#model/i18n/punctuation.ts"
@@ -28,7 +28,7 @@ import { announce, useAnnouncement } from "#shared/lib/announce.ts"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { openOrCreateTitled } from "../page/openAndWrite.ts"
-import { expectLineOf, expectToday } from "../page/todaysPage.ts"
+import { expectLineOf, openToday } from "../page/todaysPage.ts"
 import { setNewNoteOpen } from "./newNoteState.ts"
 
 interface NewNoteQuickRowProps {
@@ -211,12 +211,7 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
             <NewNoteQuickRow
               icon={<ColoredIcon classId={classIds.dailyNote} />}
               label={translate("appSidebar.todayJournal")}
-              onClick={() =>
-                finish(() => {
-                  expectToday()
-                  navigateToHref("/journal")
-                })
-              }
+              onClick={() => finish(openToday)}
             />
           </div>
         </>

@@ -5,6 +5,7 @@
  */
 import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { readAddress } from "#core/navigation/routes/createRouter.ts"
+import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { dayOfJournalPath, objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { ensureDailyNote, ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { maySetCaret, readingModePref } from "#data/prefs/editorPrefs.ts"
@@ -114,6 +115,15 @@ export const expectToday = (): void => {
     else if (!isThere && createdHere.has(noteId)) caret.goTo({ ...to, line: "empty" })
   }
   id.then(beginIt, caret.leave)
+}
+
+/**
+ * For a press that leads to today's page. Whoever was writing there goes on in the line. The page before must
+ * still have its caret when it is left, so that this comes back with it.
+ */
+export const openToday = (): void => {
+  navigateToHref("/journal")
+  if (!isCaretComing()) expectToday()
 }
 
 const expectLineIn = (note: AwaitedNote, page: string | null = null): void => {

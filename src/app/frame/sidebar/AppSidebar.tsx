@@ -18,7 +18,7 @@ import { zenStore } from "#core/navigation/tabs/zen.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { expectToday } from "#objects/page/todaysPage.ts"
+import { openToday } from "#objects/page/todaysPage.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
@@ -61,7 +61,7 @@ const destinations: readonly Destination[] = [
     label: "appSidebar.journal",
     icon: CalendarDays,
     isActive: path => path === "/journal" || path.startsWith("/journal/"),
-    onOpen: expectToday,
+    onOpen: openToday,
   },
   { path: "/tasks", label: "appSidebar.tasks", icon: SquareCheck },
   {

@@ -102,7 +102,7 @@ interface SidebarRowProps {
   readonly iconOnly: boolean
   /** A number at the end of the row. */
   readonly count?: ReactNode
-  /** Called when a normal click opens the link. */
+  /** Opens the link in its own way after a normal click. */
   readonly onOpen?: (() => void) | undefined
 }
 
@@ -123,7 +123,9 @@ export const SidebarRow = ({
       className={classNames(sidebarRowClass, iconOnly && "justify-center")}
       onClick={event => {
         closeSidebarSheet()
-        if (!isNewTabGesture(event) && !event.shiftKey) onOpen?.()
+        if (!onOpen || isNewTabGesture(event) || event.shiftKey) return
+        event.preventDefault()
+        onOpen()
       }}
     >
       {icon}

@@ -9,6 +9,7 @@ import { moveMainTabToPanel } from "#core/navigation/tabs/tabMoves.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { openToday } from "#objects/page/todaysPage.ts"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import type { AllTabsProps } from "./AllTabsList.tsx"
@@ -63,7 +64,8 @@ const activate = ({ tab }: MainTabItem): void => {
     return
   }
   mainTabsStore.setState({ active: tab.id })
-  navigateToHref(tab.href)
+  if (tab.href === "/journal") openToday()
+  else navigateToHref(tab.href)
 }
 
 const MainTab = ({ item, active }: { readonly item: MainTabItem; readonly active: boolean }) => {
