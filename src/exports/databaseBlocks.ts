@@ -5,7 +5,7 @@ import { databaseScope, propertyOfField, scopeProperties } from "#collections/vi
 import { shownViews } from "#collections/views/shownViews.ts"
 import { linkTargets, readLinking } from "#collections/views/useDatabaseView.ts"
 import { isFixedColumn, viewColumns, visibleColumns } from "#collections/views/viewColumns.ts"
-import { effectiveGroup } from "#collections/views/viewGroups.ts"
+import { effectiveGroup, groupWords } from "#collections/views/viewGroups.ts"
 import { fieldLabel } from "#collections/views/viewLabels.tsx"
 import { pickView } from "#collections/views/viewLists.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -85,6 +85,7 @@ export const databaseBlocks = async (
       ]),
     ]
     const table: BlockSpec = { kind: "table", content: tableText(cells), props: { cells } }
-    return group.label ? [{ kind: "h2", content: textToContent(group.label) }, table] : [table]
+    const heading = groupWords(group, writing.language)
+    return heading ? [{ kind: "h2", content: textToContent(heading) }, table] : [table]
   })
 }

@@ -5,6 +5,7 @@ import {
   useViewQuery,
 } from "#collections/views/useDatabaseView.ts"
 import { visibleColumns } from "#collections/views/viewColumns.ts"
+import { groupWords } from "#collections/views/viewGroups.ts"
 import { fieldLabel } from "#collections/views/viewLabels.tsx"
 import { pickView } from "#collections/views/viewLists.ts"
 import { viewCellText } from "#exports/databaseBlocks.ts"
@@ -79,14 +80,14 @@ const ViewTable = ({ scope, filters, view, most }: ViewTableProps) => {
             ))}
           </tr>
         </thead>
-        {shown.map(({ key, label, objects }) => (
-          <tbody key={key}>
-            {label && (
+        {shown.map(group => (
+          <tbody key={group.key}>
+            {group.label && (
               <tr>
-                <th colSpan={columns.length + 1}>{label}</th>
+                <th colSpan={columns.length + 1}>{groupWords(group)}</th>
               </tr>
             )}
-            {objects.map(item => (
+            {group.objects.map(item => (
               <tr key={item.id}>
                 <td lang={textLanguageHint(item.title)}>{item.title}</td>
                 {columns.map(column => (

@@ -3,13 +3,12 @@ import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppe
 import type { TitleAnswer } from "#data/objects/byTitle.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { optionWords } from "#model/objects/classLabels.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { createInSeries, NewTitleField } from "../controls/NewTitleField.tsx"
 import { triState } from "../lists/rowSelection.ts"
-import type { ViewGroup } from "../views/viewGroups.ts"
+import { groupWords, type ViewGroup } from "../views/viewGroups.ts"
 import { PickBox, type RowPicks } from "./rowPicks.tsx"
 
 interface GroupHeaderProps {
@@ -40,12 +39,6 @@ export const GroupName = ({ group: { preset, label, color = "gray" } }: GroupNam
     </>
   )
 }
-
-/** The name of a group as text, for sentences and screen readers. */
-export const groupWords = ({ preset, label }: ViewGroup): string =>
-  preset && "option" in preset
-    ? optionWords({ id: preset.option, name: label, color: "gray" })
-    : label
 
 export const GroupHeader = ({ group, isCollapsed, onCollapse, pick }: GroupHeaderProps) => {
   const { key, objects, total = objects.length } = group

@@ -1,11 +1,12 @@
 /** The groups of a view: what objects can be grouped by, and the groups that a view shows. */
 
 import { dayOfTime } from "#model/dates/timeZone.ts"
+import type { Language } from "#model/i18n/languages.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { maturityProperty, periodGranularityProperty } from "#model/objects/builtinProperties.ts"
-import { type GroupLabels, propertyLabel } from "#model/objects/classLabels.ts"
+import { type GroupLabels, optionWords, propertyLabel } from "#model/objects/classLabels.ts"
 import { labelProperties } from "#model/objects/classRegistry.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
@@ -43,6 +44,12 @@ export interface ViewGroup {
   /** How many objects the group has, if only some of them are given. */
   readonly total?: number
 }
+
+/** The name of a group as text, for sentences, screen readers, paper and files. */
+export const groupWords = ({ preset, label }: ViewGroup, language?: Language): string =>
+  preset && "option" in preset
+    ? optionWords({ id: preset.option, name: label, color: "gray" }, language)
+    : label
 
 export interface GroupSurroundings {
   readonly today: string
