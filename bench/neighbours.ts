@@ -125,6 +125,20 @@ const moveOneNote = async (server: BuiltServer, account: Account) => {
   return { importing, exporting }
 }
 
+/** Imports and exports go on when their account has left. What they take belongs to the burden that began them. */
+const waitForWork = async (server: BuiltServer): Promise<void> => {
+  const db = new Database(server.database, { readonly: true })
+  try {
+    const working = db.prepare(
+      `SELECT 1 FROM export_jobs WHERE status IN ('queued', 'running')
+       UNION ALL SELECT 1 FROM import_jobs WHERE status IN ('checking', 'importing')`,
+    )
+    while (working.get()) await pause(500)
+  } finally {
+    db.close()
+  }
+}
+
 /** What somebody else notices of one burden. */
 const measureBurden = async (
   server: BuiltServer,
@@ -138,6 +152,7 @@ const measureBurden = async (
   // The burden's process has to start first.
   const moving = pause(2000).then(() => moveOneNote(server, mover))
   const [ms, { importing, exporting }] = await Promise.all([bearing, moving])
+  await waitForWork(server)
   const { longest, memory } = await stop()
   return [
     { name, value: ms, unit: "ms" },

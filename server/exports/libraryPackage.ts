@@ -32,10 +32,12 @@ const chunkLength = 65_536
 function* toLines(groups: Iterable<readonly Row[]>, json: readonly string[]): Generator<Buffer> {
   let text = ""
   for (const rows of groups) {
-    for (const row of rows) text += `${JSON.stringify(entryOf(row, json))}\n`
-    if (text.length < chunkLength) continue
-    yield Buffer.from(text)
-    text = ""
+    for (const row of rows) {
+      text += `${JSON.stringify(entryOf(row, json))}\n`
+      if (text.length < chunkLength) continue
+      yield Buffer.from(text)
+      text = ""
+    }
   }
   if (text) yield Buffer.from(text)
 }
