@@ -85,7 +85,8 @@ const emphasisRule: InputRule = (change, text) => {
   for (const [delimiter, pattern, name] of delimiters) {
     const match = text.endsWith(delimiter) && pattern.exec(text)
     if (!match || (name !== "code" && isInOpenCode(text.slice(0, match.index)))) continue
-    if (!emphasisBegins(delimiter, text, match.index)) continue
+    // The last word may go on: "Autor*innen und Leser*" is no emphasis.
+    if (!emphasisBegins(delimiter, `${text}x`, match.index)) continue
     // Only these signs also stand in formulas, and two asterisks there as an index.
     const isIndex = text[match.index - 1] === "^" || match[1]!.startsWith("}")
     const isTex = /^(?:\*|~~)$/.test(delimiter) || isIndex

@@ -65,12 +65,14 @@ test.each([
   },
 )
 
-test("calculations keep their signs", () => {
-  const lines = ["60*40*30 and 3 *4* 5", "milk*2, eggs*6", "**3*2** is *six*"]
+test("calculations and words with an asterisk keep their signs", () => {
+  const names = "Autor*innen/Leser*innen und Freund*innen"
+  const lines = ["60*40*30 and 3 *4* 5", "milk*2, eggs*6", "**3*2** is *six*", names]
   expect(lines.flatMap(line => readMarkdown(line))).toEqual([
     "text 60*40*30 and 3 4 5",
     "text milk*2, eggs*6",
     "text 3*2 is six",
+    `text ${names}`,
   ])
 })
 
