@@ -69,6 +69,7 @@ test("Markdown from anywhere is read, and nothing that only looks like it", () =
     ["**a", "**a"],
     ["60*40*30 cm, 5米*3米*2米, 20~~25, 30~~35", "60*40*30 cm, 5米*3米*2米, 20~~25, 30~~35"],
     ["Autor*innen und Leser*innen, un*glaub*lich", "Autor*innen und Leser*innen, un|glaub{i}|lich"],
+    ["Wie geht`s? Ich hab`s.", "Wie geht`s? Ich hab`s."],
     ["牛奶*2，鸡蛋*3, x*2 + y*3", "牛奶*2，鸡蛋*3, x*2 + y*3"],
     ["**3月15日**10点, 3月**16日**, ~~199~~99元", "3月15日{b}|10点, 3月|16日{b}|, |199{s}|99元"],
     ["99~~199~~元, ~~9~~, 2**10=1024, 2**16", "99|199{s}|元, |9{s}|, 2**10=1024, 2**16"],

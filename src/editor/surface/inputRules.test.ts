@@ -49,6 +49,7 @@ test.each([
   ["2 * 3 * 4 ** 5", "2 * 3 * 4 ** 5"],
   ["60cm*40cm*3, 姓名*，电话*，2**3, 2**4", "60cm*40cm*3, 姓名*，电话*，2**3, 2**4"],
   ["Autor*innen, ein*e Leser*in, tod*s l*s", "Autor*innen, ein*e Leser*in, tod*s l*s"],
+  ["Wie geht`s? Ich hab`s, f**k s**t", "Wie geht`s? Ich hab`s, f**k s**t"],
   ["un*glaub*lich", "un<it: glaub>lich"],
   ["牛奶*2，鸡蛋*3，3月**15日**", "牛奶*2，鸡蛋*3，3月<bo: 15日>"],
   ["现价99~~199~~元，~~9~~，2**10=1024", "现价99<st: 199>元，<st: 9>，2**10=1024"],

@@ -2,7 +2,7 @@
 import type { Mark, Node } from "prosemirror-model"
 import { Plugin, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
-import { emphasisBegins } from "#exchange/markdown/emphasis.ts"
+import { emphasisBegins, isPartOfWords } from "#exchange/markdown/emphasis.ts"
 import { splitMath } from "#exchange/markdown/formulas.ts"
 import { markdownToInline } from "#exchange/markdown/markdownInlineReader.ts"
 import { findLinks, markdownLinkFinder, openableHref } from "#exchange/markdown/textScanners.ts"
@@ -85,8 +85,9 @@ const emphasisRule: InputRule = (change, text) => {
   for (const [delimiter, pattern, name] of delimiters) {
     const match = text.endsWith(delimiter) && pattern.exec(text)
     if (!match || (name !== "code" && isInOpenCode(text.slice(0, match.index)))) continue
-    // The last word may go on: "Autor*innen und Leser*" is no emphasis.
-    if (!emphasisBegins(delimiter, `${text}x`, match.index)) continue
+    // The last word may go on, as in "Autor*innen und Leser*".
+    if (isPartOfWords(delimiter, `${text}x`, match.index)) continue
+    if (!emphasisBegins(delimiter, text, match.index)) continue
     // Only these signs also stand in formulas, and two asterisks there as an index.
     const isIndex = text[match.index - 1] === "^" || match[1]!.startsWith("}")
     const isTex = /^(?:\*|~~)$/.test(delimiter) || isIndex

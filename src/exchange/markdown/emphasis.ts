@@ -26,20 +26,25 @@ const markedWord = /(\*\*|~~)[\p{L}\d.]+\1/uy
 /** Behind these, one asterisk belongs to the word before it, as in "milk*2, eggs*6" and "name*, phone*". */
 const behindWord = /[\p{L}\p{N})）]\d|\w[.,;:?!)]|\S[,，。；：？！、）]/u
 
-const isWithinWord = (text: string, at: number): boolean =>
-  /^[\p{Lu}\p{Ll}]{2}$/u.test(text.charAt(at - 1) + text.charAt(at + 1))
+/** Whether the sign is between two letters of a word. Chinese has no such words. */
+const isWithinWord = (sign: string, text: string, at: number): boolean =>
+  /^[\p{Lu}\p{Ll}]{2}$/u.test(text.charAt(at - 1) + text.charAt(at + sign.length))
 
-/** Whether this asterisk and the next stand in two words, as in "Leser*innen und Autor*innen" and "tod*s l*s". */
-const isPartOfWords = (text: string, at: number): boolean => {
-  const next = isWithinWord(text, at) ? text.indexOf("*", at + 1) : -1
-  return next > 0 && isWithinWord(text, next) && /\P{L}/u.test(text.slice(at + 1, next))
+/**
+ * Whether the sign and the next one belong to two words, as in "Leser*innen und Autor*innen", "tod*s l*s"
+ * and "geht`s, hab`s".
+ */
+export const isPartOfWords = (sign: string, text: string, at: number): boolean => {
+  const end = at + sign.length
+  const next = isWithinWord(sign, text, at) ? text.indexOf(sign, end) : -1
+  return next > 0 && isWithinWord(sign, text, next) && /\P{L}/u.test(text.slice(end, next))
 }
 
 /** Whether the delimiters at a place of the text can begin an emphasis. */
 export const emphasisBegins = (run: string, text: string, at: number): boolean => {
   if (!/^[*~]/.test(run)) return true
   const [before, after] = [text.charAt(at - 1), text.charAt(at + run.length)]
-  if (run === "*" && isPartOfWords(text, at)) return false
+  if (run === "*" && isPartOfWords(run, text, at)) return false
   if (!isBetweenDigits(before, after)) return run !== "*" || !behindWord.test(before + after)
   markedWord.lastIndex = at
   return markedWord.test(text)

@@ -7,7 +7,13 @@ import type {
 } from "#model/content/inlineContent.ts"
 import { schemeOf } from "#model/links/fileLinks.ts"
 import { mostRuns } from "./drawingLimits.ts"
-import { type Emphasis, EmphasisPairs, type EmphasisPiece, emphasisBegins } from "./emphasis.ts"
+import {
+  type Emphasis,
+  EmphasisPairs,
+  type EmphasisPiece,
+  emphasisBegins,
+  isPartOfWords,
+} from "./emphasis.ts"
 import { bracketFormulaAt, formulaAt, readFormula } from "./formulas.ts"
 import { withMarks } from "./markRuns.ts"
 import {
@@ -241,7 +247,7 @@ class PieceReader {
   }
 
   #readCode(at: number): number {
-    const code = this.#codeAt(at)
+    const code = isPartOfWords("`", this.#text, at) ? null : this.#codeAt(at)
     return code
       ? this.#addNodes(codeNodes(code), code.length)
       : this.#addText(matchAt(backticks, this.#text, at)![0])
