@@ -85,6 +85,9 @@ const emphasisRule: InputRule = (change, text) => {
   for (const [delimiter, pattern, name] of delimiters) {
     const match = text.endsWith(delimiter) && pattern.exec(text)
     if (!match || (name !== "code" && isInOpenCode(text.slice(0, match.index)))) continue
+    // In "geht`s" it is an apostrophe.
+    const isApostrophe = name === "code" && /[\p{Lu}\p{Ll}]/u.test(text.charAt(match.index - 1))
+    if (isApostrophe && /\s/.test(match[1]!)) continue
     // The last word may go on, as in "Autor*innen und Leser*".
     if (isPartOfWords(delimiter, `${text}x`, match.index)) continue
     if (!emphasisBegins(delimiter, text, match.index)) continue
