@@ -365,6 +365,21 @@ test("a task stays where it is, and its menu open, when the day gets its note", 
   await expect.poll(top).toBe(before)
 })
 
+test("the menu of a task in the middle of the window shows all its items", async () => {
+  const titles = Array.from({ length: 9 }, (_, at) => `Errand ${at}`)
+  const { page } = await showNotes(titles.map(title => ({ title, classId: classIds.task })))
+  await goTo(page, "/tasks?s=all")
+  const row = page.locator("[data-task-row]").nth(5)
+  await row.hover()
+  await row.getByRole("button", { name: "Task menu" }).click()
+  const menu = page.getByRole("menu")
+  await menu.waitFor()
+  expect(await menu.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)).toBe(
+    0,
+  )
+  await page.keyboard.press("Escape")
+})
+
 test("tasks are dragged into a quadrant by their names", async () => {
   const urgent = { [taskQuadrantProperty.id]: ["q1"] }
   const { page } = await showNotes([

@@ -42,10 +42,28 @@ interface MenuContentProps extends ComponentProps<typeof DropdownMenu.Content> {
   returnsToButton?: boolean
 }
 
+const buttonMargin = 6
+
+/**
+ * Where a menu opens that would show only a part of its items below or above its button, but has room for all
+ * of them beside it.
+ */
+const sideWithRoom = (menu: HTMLElement): "left" | "right" | undefined => {
+  const button = document.getElementById(menu.getAttribute("aria-labelledby") ?? "")
+  if (!button) return undefined
+  const { top, bottom, left, right } = button.getBoundingClientRect()
+  const height = menu.offsetHeight + windowMargin
+  if (height + buttonMargin <= Math.max(top, innerHeight - bottom)) return undefined
+  if (height + windowMargin > innerHeight) return undefined
+  const width = menu.offsetWidth + buttonMargin + windowMargin
+  if (width <= innerWidth - right) return "right"
+  return width <= left ? "left" : undefined
+}
+
 export const MenuContent = ({
   className,
   align = "start",
-  sideOffset = 6,
+  sideOffset = buttonMargin,
   onCloseAutoFocus,
   backdrop = true,
   returnsToButton = true,
@@ -53,11 +71,18 @@ export const MenuContent = ({
   ...props
 }: MenuContentProps) => {
   const focus = useFocusReturn(onCloseAutoFocus, returnsToButton)
+  const [side, setSide] = useState<ReturnType<typeof sideWithRoom>>()
+  // This happens before Radix places the menu, which has its full height then.
+  const findSide = useCallback((menu: HTMLElement | null) => {
+    if (menu) setSide(sideWithRoom(menu))
+  }, [])
   return (
     <DropdownMenu.Portal>
       <DropdownMenu.Content
+        ref={findSide}
         data-slot="dropdown-menu-content"
-        align={align}
+        {...(side && { side })}
+        align={side ? "start" : align}
         sideOffset={sideOffset}
         collisionPadding={windowMargin}
         loop
