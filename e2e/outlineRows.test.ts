@@ -39,6 +39,7 @@ const inPage = (script: string) =>
 const show = (specs: readonly BlockSpec[], { scope, part }: Shown = {}) =>
   inPage(`
     playground.setEditing(null)
+    for (const box of document.querySelectorAll("[data-scroll]")) box.scrollTop = 0
     playground.store.setState({ undoStack: [], redoStack: [] })
     playground.setTree("note${part ? `#${part}` : ""}", playground.treeFromSpecs(${JSON.stringify(specs)}, 0))
     playground.setPane("main", ${JSON.stringify({ objectId: "note", scope: scope ?? null, part })})`)
@@ -387,6 +388,27 @@ test("a row that is written in stays while a popup of its editor has the focus",
   await block("r40").waitFor({ state: "detached" })
   expect(await text("r1").locator("[contenteditable]").count()).toBe(1)
   await page.evaluate("document.querySelector('input[data-editor-popup]').remove()")
+})
+
+test("a long note is at rest once the rows in sight are drawn", async () => {
+  const topics = Array.from({ length: 100 }, (_, index) => `t${index}`)
+  await show(topics.map(id => line(id, id, { children: "abcd".split("").map(a => line(id + a)) })))
+  await inPage(`
+    const box = document.querySelector("[data-scroll]")
+    box.scrollTop = box.scrollHeight`)
+  await row("t99").waitFor()
+  const changes = () =>
+    page.evaluate(async () => {
+      let count = 0
+      const observer = new MutationObserver(list => {
+        count += list.length
+      })
+      observer.observe(document.body, { childList: true, subtree: true })
+      await new Promise(done => setTimeout(done, 1000))
+      observer.disconnect()
+      return count
+    })
+  await expect.poll(changes).toBe(0)
 })
 
 test("a long note stays where it is while rows far above are indented", async () => {

@@ -50,17 +50,19 @@ const StretchView = memo(({ ids }: RowsProps) => {
   }
   const element = useRef<HTMLDivElement>(null)
   const isDrawn = !sketch
+  const rows = sketch?.rows ?? ids.length
   useLayoutEffect(
     () =>
       watchStretch({
         pane,
         ids,
+        rows,
         isDrawn,
         element: element.current!,
         draw: () => setSketch(null),
         clear: () => setSketch(sketchThem()),
       }),
-    [pane, tree, ids, isDrawn],
+    [pane, tree, ids, rows, isDrawn],
   )
   if (!sketch) {
     return (

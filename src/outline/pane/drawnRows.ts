@@ -14,6 +14,11 @@ import { forgetHeight, rememberHeight } from "./rowSketch.ts"
 interface WatchedStretch {
   readonly pane: string
   readonly ids: readonly string[]
+  /**
+   * An empty stretch also stands for the rows under its own. If they didn't count, a long note would turn
+   * short as soon as some are removed, and be drawn and emptied again without end.
+   */
+  readonly rows: number
   readonly element: Element
   readonly isDrawn: boolean
   readonly draw: () => void
@@ -123,7 +128,7 @@ const survey = (): void => {
   cancelAnimationFrame(frame)
   frame = 0
   const stretches = [...watched]
-  const isLong = stretches.reduce((rows, { ids }) => rows + ids.length, 0) > longNote
+  const isLong = stretches.reduce((sum, { rows }) => sum + rows, 0) > longNote
   if (!isLong && stretches.every(({ isDrawn }) => isDrawn)) return
   let measured = measureAll()
   for (let level = 0; level < levelsAtOnce; level++) {

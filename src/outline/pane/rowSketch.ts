@@ -8,6 +8,8 @@ import { rowKind, rowLayout } from "../kinds/rowKinds.tsx"
 
 /** The placeholder for rows that aren't drawn. */
 export interface RowSketch {
+  /** How many rows it stands for, with those under them. */
+  readonly rows: number
   readonly height: number
   /** The text of the rows, for the browser's own search. */
   readonly text: string
@@ -48,14 +50,14 @@ const guessRows = (tree: BlockTree, part: ObjectPart, ids: readonly string[]): R
     texts.push(text)
     return isCollapsed(block) ? "past" : "into"
   })
-  return { height, text: texts.join("\n") }
+  return { rows: texts.length, height, text: texts.join("\n") }
 }
 
 /**
  * Measured heights of rows, so that a note that is opened again is as high as before and keeps its
  * scroll position.
  */
-const known = new WeakMap<readonly string[], { readonly height: number; readonly text?: string }>()
+const known = new WeakMap<readonly string[], Pick<RowSketch, "height"> & Partial<RowSketch>>()
 
 /** Only the height, since the text may change before the rows are removed. */
 export const rememberHeight = (ids: readonly string[], height: number): void =>
