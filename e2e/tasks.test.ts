@@ -416,3 +416,23 @@ test("a new task that stands below the screen is seen to be there", async () => 
   await page.keyboard.press("Enter")
   await page.locator("[data-sonner-toast]").getByText("Task added: Pack a map").waitFor()
 })
+
+test("the way back from a task leads to the same place of its quadrant", async () => {
+  const urgent = { [taskQuadrantProperty.id]: ["q1"] }
+  const tasks = Array.from({ length: 60 }, (_, at) => taskOn(`Errand ${at}`, at, "", urgent))
+  const { page } = await showOnPhone([{ title: "Plans" }, ...tasks])
+  await goTo(page, "/tasks?s=quadrant")
+  const link = page.getByRole("link", { name: "Errand 40", exact: true })
+  const top = async () => (await link.boundingBox())?.y ?? 0
+  // Rows are drawn as they come near, and are higher then.
+  for (const at of [10, 20, 30, 44]) {
+    await rowIn(page, "[data-task-row]", `Errand ${at}`).scrollIntoViewIfNeeded()
+    await page.getByRole("link", { name: `Errand ${at}`, exact: true }).waitFor()
+  }
+  await page.waitForTimeout(lookPause)
+  const before = await top()
+  await link.tap()
+  await page.locator("[data-task-row]").first().waitFor({ state: "detached" })
+  await page.goBack()
+  await expect.poll(async () => Math.abs((await top()) - before)).toBeLessThan(2)
+})

@@ -86,6 +86,8 @@ const rowObserver = (): IntersectionObserver => {
   return observer
 }
 
+export const useIsInLongList = (): boolean => use(Budget) !== null
+
 /** Whether to draw this part of the list. Until then, the element in its place needs the `place` reference. */
 export const useIsDrawn = (): { isDrawn: boolean; place: RefCallback<Element> } => {
   const budget = use(Budget)

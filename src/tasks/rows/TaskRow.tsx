@@ -24,7 +24,7 @@ import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { toggleTasksNow } from "../actions/ticking.ts"
 import { useOccurrenceDone } from "../taskLog.ts"
 import { quadrantColor } from "../taskLooks.ts"
-import { useIsDrawn } from "./LongList.tsx"
+import { useIsDrawn, useIsInLongList } from "./LongList.tsx"
 import { TaskMenuButton } from "./TaskMenu.tsx"
 import { TaskMeta, type TaskMetaOptions } from "./TaskMeta.tsx"
 
@@ -95,17 +95,36 @@ interface TaskRowProps extends TaskMetaOptions {
 /** The row is drawn again only when the task or its day changes. */
 export const TaskRow = memo((props: TaskRowProps) => {
   const { isDrawn, place } = useIsDrawn()
-  if (isDrawn) return <DrawnRow {...props} />
-  const { task } = props
+  const { task, hideContext } = props
+  // One comes back to the row by its id, since the rows above it are higher once they are drawn. But
+  // below the notes to which it belongs, a task may be listed several times.
+  const listCard = useIsInLongList() && !hideContext ? task.id : undefined
+  if (isDrawn) return <DrawnRow {...props} listCard={listCard} />
   return (
-    <div ref={place} data-task-row={task.id} className="task-row task-sketch">
+    <div
+      ref={place}
+      data-task-row={task.id}
+      data-list-card={listCard}
+      className="task-row task-sketch"
+    >
       <span className="task-box" />
       {task.title}
     </div>
   )
 })
 
-const DrawnRow = ({ task: listed, today, card = false, className, ...meta }: TaskRowProps) => {
+interface DrawnRowProps extends TaskRowProps {
+  readonly listCard: string | undefined
+}
+
+const DrawnRow = ({
+  task: listed,
+  listCard,
+  today,
+  card = false,
+  className,
+  ...meta
+}: DrawnRowProps) => {
   const task = useCurrentObject(listed)
   useLanguage()
   // On a phone, all chips share one line.
@@ -114,6 +133,7 @@ const DrawnRow = ({ task: listed, today, card = false, className, ...meta }: Tas
   return (
     <div
       data-task-row={task.id}
+      data-list-card={listCard}
       data-card={card || inAppShell() ? "" : undefined}
       data-state={isTaskClosed(task) ? "closed" : isDone ? "done" : undefined}
       className={classNames("task-row", className)}

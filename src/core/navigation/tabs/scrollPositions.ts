@@ -26,6 +26,8 @@ const positions = new Map(Object.entries(storedPositions.read()))
 
 interface CardPlace {
   readonly id: string
+  /** Among all cards. */
+  readonly index: number
   /** Below the upper edge of the container, in pixels. */
   readonly top: number
 }
@@ -44,8 +46,9 @@ const placeCards = (container: HTMLElement): readonly CardPlace[] => {
   const { top } = container.getBoundingClientRect()
   const cards = listCards(container)
   const first = cards.findIndex(card => card.getBoundingClientRect().bottom > top)
-  const places = cards.slice(first, first + 2).map(card => ({
+  const places = cards.slice(first, first + 2).map((card, at) => ({
     id: readAttribute(card, "listCard")!,
+    index: first + at,
     top: card.getBoundingClientRect().top - top,
   }))
   const isAboveList = first === 0 && places[0]!.top > 0
@@ -53,21 +56,17 @@ const placeCards = (container: HTMLElement): readonly CardPlace[] => {
 }
 
 /** How far the container has to scroll for the cards to stand in their places; null without the cards. */
-const distanceToCards = (
-  container: HTMLElement,
-  [first, second]: readonly CardPlace[],
-): number | null => {
-  if (!first) return null
+const distanceToCards = (container: HTMLElement, places: readonly CardPlace[]): number | null => {
   const cards = listCards(container)
-  const indexOf = (id: string) => cards.findIndex(card => readAttribute(card, "listCard") === id)
-  const at = indexOf(first.id)
-  const next = second ? indexOf(second.id) : -1
-  // A note that was edited meanwhile may have gone to the top of the list.
-  const hasLeft = next > at + 1
-  const card = cards[hasLeft ? next : at]
-  if (!card) return null
+  const found = places.flatMap(({ id, index, top }) => {
+    const at = cards.findIndex(card => readAttribute(card, "listCard") === id)
+    return at < 0 ? [] : [{ card: cards[at]!, top, moves: Math.abs(at - index) }]
+  })
+  // A note that was edited meanwhile may have gone to the top, and a task that was ticked to the end.
+  const [steady] = found.sort((a, b) => a.moves - b.moves)
+  if (!steady) return null
   const { top } = container.getBoundingClientRect()
-  return card.getBoundingClientRect().top - top - (hasLeft ? second! : first).top
+  return steady.card.getBoundingClientRect().top - top - steady.top
 }
 
 let positionTimer: ReturnType<typeof setTimeout> | undefined
