@@ -3,6 +3,7 @@
  * What is typed next becomes a new line at the end of the day's text. The line is only created with
  * the first letter, so that reading changes nothing.
  */
+import { flushSync } from "react-dom"
 import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { readAddress } from "#core/navigation/routes/createRouter.ts"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
@@ -122,6 +123,8 @@ export const expectToday = (): void => {
  * still have its caret when it is left, so that this comes back with it.
  */
 export const openToday = (): void => {
+  // Draws the popup with the link as closed, since it keeps the focus until then.
+  flushSync(() => {})
   navigateToHref("/journal")
   if (!isCaretComing()) expectToday()
 }
