@@ -124,6 +124,7 @@ test.each<[text: string, title: string, found: object]>([
   ["1/2片 阿司匹林", "1/2片 阿司匹林", {}],
   ["2.5 mg morphine", "2.5 mg morphine", {}],
   ["一时半会做不完", "一时半会做不完", {}],
+  ["看长安十二时辰", "看长安十二时辰", {}],
   ["晚上8:30-7:30 夜班", "夜班", overnight("20:30", "07:30")],
 ])(
   "an end before the start is on the next day, except in office hours: %j",

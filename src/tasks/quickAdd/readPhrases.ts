@@ -76,8 +76,8 @@ export const toPlainSigns = (text: string): string =>
   text
     .replace(foreignSigns, sign => plainSigns[sign]!)
     .replace(/[０-９]/g, digit => String.fromCharCode(digit.charCodeAt(0) - 0xfee0))
-    // "下午三时" is a time, but "一时半会" isn't.
-    .replace(/(?<=[\d一二两三四五六七八九十])时(?![间段候]|半[会刻])/g, "点")
+    // "下午三时" is a time, but "一时半会" and "十二时辰" aren't.
+    .replace(/(?<=[\d一二两三四五六七八九十])时(?![间段候辰区區代差]|半[会刻])/g, "点")
 
 const chineseDigits: Readonly<Record<string, number>> = {
   一: 1,
