@@ -56,6 +56,8 @@ const sideWithRoom = (menu: HTMLElement): "left" | "right" | undefined => {
   if (height + buttonMargin <= Math.max(top, innerHeight - bottom)) return undefined
   if (height + windowMargin > innerHeight) return undefined
   const width = menu.offsetWidth + buttonMargin + windowMargin
+  // On a phone it would cover all of the row that it belongs to.
+  if (width > innerWidth / 2) return undefined
   if (width <= innerWidth - right) return "right"
   return width <= left ? "left" : undefined
 }
