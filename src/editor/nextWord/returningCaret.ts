@@ -110,10 +110,14 @@ const returnedTab = (path: string): string | undefined =>
   tabAt(path) ?? (window.event?.type === "popstate" ? mainTabsStore.getState().active : undefined)
 
 /** `state` and `place` are those in which the note still had the caret. */
-const rememberCaret = (state: OutlineState, place: RouterState["shown"]): void => {
+const rememberCaret = (
+  state: OutlineState,
+  place: RouterState["shown"],
+  caret = captureCaret(state),
+): void => {
   const path = place?.pathname ?? ""
   const tab = tabAt(path)
-  const { editing } = captureCaret(state) ?? {}
+  const { editing } = caret ?? {}
   const shown = editing && resolvePane(state, editing.pane)
   if (!shown || !tab || isPanelPane(editing.pane) || placeAfter("otherTab") !== "comesBack") return
   // The journal opens before its note does.
@@ -124,8 +128,8 @@ const rememberCaret = (state: OutlineState, place: RouterState["shown"]): void =
 const followPath = ({ location }: RouterState, before: RouterState): void => {
   const { pathname } = location
   if (pathname === before.location.pathname) return
-  const state = outlineStore.getState()
-  if (state.editing) rememberCaret(state, before.shown)
+  // The search, which has led here, still has the focus.
+  rememberCaret(outlineStore.getState(), before.shown, caretUnderPopups())
   const caret = left.get(pathname)
   left.delete(pathname)
   // A tab that has shown something else meanwhile begins anew.
