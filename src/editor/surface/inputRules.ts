@@ -46,8 +46,12 @@ export const writtenText = (doc: Node, caret: number): string => {
   return text.slice(0, caret - textStart)
 }
 
+/** Behind a letter, a backquote is an apostrophe, as in "geht`s", unless it ends before the next blank. */
+const codeOrApostrophe = /(?<![\p{Lu}\p{Ll}])`[^`]*`|(?<=[\p{Lu}\p{Ll}])`[^`\s]*[`\s]/gu
+
 /** Whether a backquote is open, behind which code is being typed. */
-export const isInOpenCode = (text: string): boolean => text.split("`").length % 2 === 0
+export const isInOpenCode = (text: string): boolean =>
+  text.replace(codeOrApostrophe, "").includes("`")
 
 /** Whether the character belongs to a formula, which can be unfinished. */
 const isInFormula = (text: string, index: number): boolean => {
@@ -120,12 +124,10 @@ interface WrittenLink {
 const linkAtEnd = (text: string): WrittenLink | null => {
   const linkAt = markdownLinkFinder(text)
   let last: WrittenLink | null = null
-  let backticks = 0
   for (let at = 0; at < text.length; at++) {
-    if (text[at] === "`") backticks++
-    if (text[at] !== "[" || backticks % 2 || /[!\\]/.test(text[at - 1] ?? "")) continue
+    if (text[at] !== "[" || /[!\\]/.test(text[at - 1] ?? "")) continue
     const found = linkAt(at)
-    if (found && at + found.length === text.length) {
+    if (found && at + found.length === text.length && !isInOpenCode(text.slice(0, at))) {
       last = { start: at + textStart, textLength: found.text.length, href: found.href }
     }
   }
