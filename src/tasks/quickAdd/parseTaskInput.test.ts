@@ -70,6 +70,8 @@ test.each<[text: string, title: string, found: object]>([
   ["every mon/wed/fri gym", "gym", { ...repeat("week", { weekdays: [0, 2, 4] }), ...day("03-06") }],
   ["每周一/三/五 透析", "透析", { ...repeat("week", { weekdays: [0, 2, 4] }), ...day("03-06") }],
   ["Mon/Wed/Fri 8am gym", "Mon/Wed/Fri 8am gym", {}],
+  ["周一/三 8点 健身", "周一/三 8点 健身", {}],
+  ["周二、四 8点 健身", "周二、四 8点 健身", {}],
   ["every fri report", "report", { ...repeat("week", { weekdays: [4] }), ...day("03-06") }],
   ["due tomorrow submit form", "submit form", { deadline: { day: "2026-03-06" } }],
   ["due 3pm report", "due report", { date: { day: today, time: "15:00" } }],

@@ -100,7 +100,7 @@ const otherDay = [
   "\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun|yester|to)days?|tomorrow|['’]s (?:day|eve)|week(?:end|day)?s?|month|christmas(?: eve)?|easter|halloween|thanksgiving|\\d+(?:st|nd|rd|th))\\b",
   "[-–,/&]\\s?(?:mon|tue|wed|thu|fri|sat|sun)\\b",
   "\\bin (?:\\w+ )?(?:day|week|month|year)s?\\b|\\b(?:day|week|month|year)s? (?:from (?:now|today)|later)\\b",
-  "周末|工作日|(?:周|星期|礼拜)[一二三四五六日天]+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[今明后昨前]天|[今明][早晚]|[年月]后",
+  "周末|工作日|(?:周|星期|礼拜)(?:[、/]?[一二三四五六日天])+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[今明后昨前]天|[今明][早晚]|[年月]后",
   "\\d[日号]|\\d[/.]\\d{4}",
   // The day before the month: "15.1.", "15/1" and "15. Jan".
   "(?<![\\d./])(?:[12]?\\d|3[01])[./](?:[12]?\\d|3[01])\\.?(?!\\d)",
