@@ -41,7 +41,7 @@ test("whoever writes and opens a note beside goes on in the line", async () => {
   expect((await linesOf(page))[0]).toBe("A line soThe mayor")
 })
 
-test("whoever looks a link of the text up, beside or in its place, goes on in the line", async () => {
+test("whoever looks something up, beside the text or in its place, goes on in the line", async () => {
   const lines = [["See ", { to: "Source" }, " first"], "A line"]
   const { page } = await showNotes([{ title: "Council", lines }, { title: "Source" }])
   const rows = page.locator(`${outline} [data-block-text]`)
@@ -60,6 +60,14 @@ test("whoever looks a link of the text up, beside or in its place, goes on in th
   await expect.poll(() => caretInSight(page)).toEqual({ text: "A line goes on" })
   await page.keyboard.type(" again", { delay: 60 })
   expect(await linesOf(page)).toEqual(["See Source first goes on", "A line goes on again"])
+  await page.keyboard.press("Control+k")
+  await page.getByRole("dialog").waitFor()
+  await page.keyboard.type("Source")
+  await page.getByRole("option", { name: "Source" }).first().waitFor()
+  await page.keyboard.press("Enter")
+  await page.locator("main h1", { hasText: "Source" }).waitFor()
+  await page.goBack()
+  await expect.poll(() => caretInSight(page)).toEqual({ text: "A line goes on again" })
 })
 
 test("whoever looks something up in another tab goes on in the line", async () => {

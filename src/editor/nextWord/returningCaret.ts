@@ -110,26 +110,22 @@ const returnedTab = (path: string): string | undefined =>
   tabAt(path) ?? (window.event?.type === "popstate" ? mainTabsStore.getState().active : undefined)
 
 /** `state` and `place` are those in which the note still had the caret. */
-const rememberCaret = (
-  state: OutlineState,
-  place: RouterState["shown"],
-  caret = captureCaret(state),
-): void => {
+const rememberCaret = (state: OutlineState, place: RouterState["shown"]): void => {
   const path = place?.pathname ?? ""
   const tab = tabAt(path)
-  const { editing } = caret ?? {}
+  // The search that leads elsewhere still has the focus.
+  const { editing } = captureCaret(state) ?? caretUnderPopups() ?? {}
   const shown = editing && resolvePane(state, editing.pane)
   if (!shown || !tab || isPanelPane(editing.pane) || placeAfter("otherTab") !== "comesBack") return
-  // The journal opens before its note does.
-  if (isPageOf(path, shown.objectId))
-    left.set(path, { objectId: shown.objectId, place: keepPlace(editing), tab })
+  // The journal opens before its note does, and the next note can have a caret already.
+  const isThere = isPageOf(path, shown.objectId) && shown.tree.blocks.has(editing.id)
+  if (isThere) left.set(path, { objectId: shown.objectId, place: keepPlace(editing), tab })
 }
 
 const followPath = ({ location }: RouterState, before: RouterState): void => {
   const { pathname } = location
   if (pathname === before.location.pathname) return
-  // The search, which has led here, still has the focus.
-  rememberCaret(outlineStore.getState(), before.shown, caretUnderPopups())
+  rememberCaret(outlineStore.getState(), before.shown)
   const caret = left.get(pathname)
   left.delete(pathname)
   // A tab that has shown something else meanwhile begins anew.
@@ -141,9 +137,7 @@ const followPath = ({ location }: RouterState, before: RouterState): void => {
 export const keepCaretsOfTabs = (): (() => void) => {
   // A note that is loaded takes the place of the other one before the address changes.
   const endNotes = outlineStore.subscribe((state, previous) => {
-    if (previous.editing && state.objectId !== previous.objectId) {
-      rememberCaret(previous, getRouter().state.shown)
-    }
+    if (state.objectId !== previous.objectId) rememberCaret(previous, getRouter().state.shown)
   })
   const endPaths = getRouter().store.subscribe(followPath)
   return () => {
