@@ -74,6 +74,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { convertCurrentToTasks } from "#objects/convert/convertToTasks.ts"
 import { openNewNote } from "#objects/newNote/newNoteState.ts"
 import { toggleNoteLayout } from "#objects/page/NoteLayoutMenu.tsx"
+import { openToday } from "#objects/page/todaysPage.ts"
 import { openRating, ratingColumns } from "#objects/rating/ratedObject.ts"
 import { saveBlockTemplateFromCurrent } from "#objects/templates/blockTemplateDraft.ts"
 import { openPartAndEdit } from "#outline/commands/partPanes.ts"
@@ -305,7 +306,7 @@ export const commands: Readonly<Record<AppCommandId, Command>> = {
   convertToTasks: { run: convertCurrentToTasks },
   saveBlockTemplate: { run: saveBlockTemplateFromCurrent },
 
-  goJournal: go("/journal"),
+  goJournal: { ...go("/journal"), runFromPalette: openToday },
   goAll: go("/notes"),
   goGraph: go("/graph"),
   goTrash: go("/trash"),
