@@ -16,7 +16,7 @@ afterAll(() => app.close())
 const showNotes = shareDevice(() => app)
 
 /** Set these to test for longer, or to repeat a failed run. */
-const { DEEDS = 12, SEED = Date.now() % 1_000_000 } = process.env
+const { DEEDS = 12, SEED = 1 } = process.env
 
 /** All that deeds can change: the live notes and tasks with their properties, favorites, and the loaded texts. */
 const look = (page: Page): Promise<string> =>

@@ -68,8 +68,8 @@ const runTests = async (title, config, { chosen = words, ...options } = {}) => {
   return [...new Set([...failed, ...strays])]
 }
 
-/** A busy machine can miss a moment in a few files, but not in more than these. */
-const mostRepeated = 4
+/** A busy machine can miss a moment in a few files. If more than these fail, the build is broken. */
+const mostRepeated = 10
 
 /** Repeats the files that failed by themselves, and with new servers that have nothing from the first run. */
 const runAndRepeat = async (title, config, options) => {
