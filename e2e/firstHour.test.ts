@@ -49,7 +49,9 @@ const seeText = (page: AnyPage, text: string) =>
 const signUp = async (page: AnyPage, url: string, name: string) => {
   await page.goto(`${url}/app/`)
   await page.click("button")
-  await see(page, "#sign-in [name=password]")
+  await until(() =>
+    page.evaluate(() => document.activeElement?.matches("#sign-in input") === true),
+  ).toBe(true)
   await write(page, name, "Tab", "a long password", "Enter")
   await see(page, "#sign-in [name=ticket]")
   await page.click("#sign-in form > button")
@@ -88,7 +90,8 @@ for (const name of names) {
       const network = await openNetwork(server.port)
       const { page, close } = await openBrowser(name)
       try {
-        const user = name.replace(/\W+/g, "")
+        // A second try needs an account of its own.
+        const user = name.replace(/\W+/g, "") + crypto.randomUUID().slice(0, 8)
         await signUp(page, network.url, user)
         await page.click("[data-block-text]")
         await write(page, "Off to [[Lisbon", "Enter", " in May", "Enter", "[] Buy a map", "Enter")

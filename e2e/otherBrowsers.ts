@@ -95,6 +95,11 @@ const keyCodes: Readonly<Record<string, string>> = {
 const down = (value: string) => ({ type: "keyDown", value })
 const up = (value: string) => ({ type: "keyUp", value })
 
+interface Place {
+  readonly x: number
+  readonly y: number
+}
+
 const createPage = ({ goto, reload, call, act, capture }: Driver): AnyPage => {
   const evaluate = async (work: (value: never) => unknown, value?: unknown): Promise<never> => {
     const inPage = `async text => {
@@ -108,15 +113,18 @@ const createPage = ({ goto, reload, call, act, capture }: Driver): AnyPage => {
     if (answer.fault) throw new Error(answer.fault)
     return answer.result as never
   }
-  const middleOf = async (selector: string): Promise<{ x: number; y: number }> => {
+  const middleOf = async (selector: string): Promise<Place> => {
     const deadline = Date.now() + patience
+    let before: Place | null = null
     while (Date.now() < deadline) {
-      const middle = await evaluate((css: string) => {
+      const middle = (await evaluate((css: string) => {
         const box = document.querySelector(css)?.getBoundingClientRect()
         if (!box?.width) return null
         return { x: Math.round(box.x + box.width / 2), y: Math.round(box.y + box.height / 2) }
-      }, selector)
-      if (middle) return middle
+      }, selector)) as Place | null
+      // What still slides in would be missed.
+      if (middle && middle.x === before?.x && middle.y === before.y) return middle
+      before = middle
       await pause(50)
     }
     throw new Error(`nothing to press: ${selector}`)
