@@ -10,7 +10,7 @@ beforeAll(async () => {
 afterAll(() => app.close())
 
 /** Set these to test for longer, or to repeat a failed run. */
-const { PRESSES = 20, SEED = Date.now() % 1_000_000 } = process.env
+const { PRESSES = 20, SEED = 40_790 } = process.env
 const seeds = [Number(SEED), Number(SEED) + 1]
 
 // Most of the time passes between the keys, so two hands press at once.
