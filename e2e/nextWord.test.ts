@@ -70,6 +70,22 @@ test("whoever looks something up, beside the text or in its place, goes on in th
   await expect.poll(() => caretInSight(page)).toEqual({ text: "A line goes on again" })
 })
 
+test("whoever begins another note from a text and goes back goes on in the line", async () => {
+  const { page } = await showNotes([{ title: "Council" }])
+  await page.locator(`${outline} [data-block-text]`).first().click()
+  await page.keyboard.press("End")
+  await page.keyboard.press("Control+k")
+  await page.getByRole("dialog").waitFor()
+  await page.keyboard.type("Roof garden")
+  await page.getByRole("option", { name: "Roof garden" }).first().waitFor()
+  await page.keyboard.press("Enter")
+  await page.locator("main h1", { hasText: "Roof garden" }).waitFor()
+  await page.keyboard.type("Moss", { delay: 60 })
+  await page.locator(outline).getByText("Moss").waitFor()
+  await page.goBack()
+  await expect.poll(() => caretInSight(page)).toEqual({ text: "A line" })
+})
+
 test("whoever looks something up in another tab goes on in the line", async () => {
   const { page, ids } = await showNotes([
     { title: "Draft", lines: ["It begins", "and ends"] },

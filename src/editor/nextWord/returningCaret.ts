@@ -122,6 +122,10 @@ const rememberCaret = (state: OutlineState, place: RouterState["shown"]): void =
   if (isThere) left.set(path, { objectId: shown.objectId, place: keepPlace(editing), tab })
 }
 
+/** For what takes the caret away before it leads to another page. */
+export const rememberCaretOfPage = (): void =>
+  rememberCaret(outlineStore.getState(), getRouter().state.shown)
+
 const followPath = ({ location }: RouterState, before: RouterState): void => {
   const { pathname } = location
   if (pathname === before.location.pathname) return

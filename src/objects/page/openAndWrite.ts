@@ -7,6 +7,7 @@ import { activePanelTab, panelPaneKey, panelStore } from "#core/navigation/tabs/
 import { findOrCreateTitled, idAtPageEnd, resolveOrCreateId } from "#data/objects/byTitle.ts"
 import { areTitlesKnown, titlesKnown } from "#data/objects/findObjects.ts"
 import { type ComingCaret, expectCaret } from "#editor/nextWord/comingCaret.ts"
+import { rememberCaretOfPage } from "#editor/nextWord/returningCaret.ts"
 import { type AwaitedNote, existingNote } from "#editor/nextWord/typedText.ts"
 import { toIssue } from "#model/errors/appError.ts"
 import { issueText, toastFailure } from "#model/errors/issueText.ts"
@@ -61,6 +62,7 @@ const placeNow = (): string => getRouter().state.location.pathname
 const expectCaretOfNew = (label: string | null, note: AwaitedNote): CaretOfNew => {
   const askedAt = placeNow()
   const beside = document.activeElement ?? document.body
+  rememberCaretOfPage()
   // Until the note is made, its caret belongs to this page. Whoever leaves that writes elsewhere.
   const caret = expectCaret(beside, note, { label, to: inMain, page: askedAt })
   const isAwaited = (objectId?: string) =>
