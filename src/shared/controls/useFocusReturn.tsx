@@ -167,7 +167,7 @@ export const skipButtons = (event: Event): void => {
   const popup = event.currentTarget
   if (event.defaultPrevented || !(popup instanceof HTMLElement)) return
   // A list has keys of its own, and a row of choices is a group.
-  if (!popup.querySelector(focusable)?.matches("a, button, [role=group]")) return
+  if (!popup.querySelector(focusable)?.matches("a, button, [role$=group]")) return
   event.preventDefault()
   popup.focus({ preventScroll: true })
 }
