@@ -134,7 +134,10 @@ const followPath = ({ location }: RouterState, before: RouterState): void => {
   left.delete(pathname)
   // A tab that has shown something else meanwhile begins anew.
   if (!caret || caret.tab !== returnedTab(pathname) || !maySetCaret()) return
-  expectLine(existingNote(caret.objectId), caret.place.editing)
+  const { editing } = caret.place
+  // Its line may have been written in since, as the text into which one had zoomed.
+  const now = captureCaret(outlineStore.getState())?.editing
+  expectLine(existingNote(caret.objectId), now?.id === editing.id ? now : editing)
 }
 
 /** Returns the function that ends this. */
