@@ -27,6 +27,16 @@ const visit = async (page: Page, ...ids: readonly (string | undefined)[]) => {
   }
 }
 
+/** Opens the note of this title, or makes it. */
+const openBySearch = async (page: Page, title: string) => {
+  await page.keyboard.press("Control+k")
+  await page.getByRole("dialog").waitFor()
+  await page.keyboard.type(title)
+  await page.getByRole("option", { name: title }).first().waitFor()
+  await page.keyboard.press("Enter")
+  await page.locator("main h1", { hasText: title }).waitFor()
+}
+
 const manyLines = Array.from({ length: 80 }, (_, index) => `Line ${index}`)
 
 test("whoever writes and opens a note beside goes on in the line", async () => {
@@ -60,12 +70,7 @@ test("whoever looks something up, beside the text or in its place, goes on in th
   await expect.poll(() => caretInSight(page)).toEqual({ text: "A line goes on" })
   await page.keyboard.type(" again", { delay: 60 })
   expect(await linesOf(page)).toEqual(["See Source first goes on", "A line goes on again"])
-  await page.keyboard.press("Control+k")
-  await page.getByRole("dialog").waitFor()
-  await page.keyboard.type("Source")
-  await page.getByRole("option", { name: "Source" }).first().waitFor()
-  await page.keyboard.press("Enter")
-  await page.locator("main h1", { hasText: "Source" }).waitFor()
+  await openBySearch(page, "Source")
   await page.goBack()
   await expect.poll(() => caretInSight(page)).toEqual({ text: "A line goes on again" })
 })
@@ -74,12 +79,7 @@ test("whoever begins another note from a text and goes back goes on in the line"
   const { page } = await showNotes([{ title: "Council" }])
   await page.locator(`${outline} [data-block-text]`).first().click()
   await page.keyboard.press("End")
-  await page.keyboard.press("Control+k")
-  await page.getByRole("dialog").waitFor()
-  await page.keyboard.type("Roof garden")
-  await page.getByRole("option", { name: "Roof garden" }).first().waitFor()
-  await page.keyboard.press("Enter")
-  await page.locator("main h1", { hasText: "Roof garden" }).waitFor()
+  await openBySearch(page, "Roof garden")
   await page.keyboard.type("Moss", { delay: 60 })
   await page.locator(outline).getByText("Moss").waitFor()
   await page.goBack()
