@@ -140,11 +140,9 @@ const waitForWork = async (server: BuiltServer): Promise<void> => {
 }
 
 /** What somebody else notices of one burden. */
-const measureBurden = async (
-  server: BuiltServer,
-  neighbour: Account,
-  name: string,
-): Promise<Figure[]> => {
+const measureBurden = async (server: BuiltServer, name: string): Promise<Figure[]> => {
+  // With the lines of all burdens, the neighbour's own searches would soon take longer than others' work.
+  const neighbour = await openWriter(server, `Neighbour beside ${name}`.slice(0, 80))
   // An account may export its notes once a week.
   const mover = await openWriter(server, `Mover beside ${name}`.slice(0, 80))
   const stop = watchNeighbour(server, neighbour)
@@ -168,9 +166,8 @@ export const run = async function* (words: readonly string[]): AsyncGenerator<Fi
   const isWanted = (name: string) => words.length === 0 || words.some(word => name.includes(word))
   const server = await startBuiltServer()
   try {
-    const neighbour = await openWriter(server, "Neighbour")
     for (const name of Object.keys(burdens).filter(isWanted)) {
-      yield* await measureBurden(server, neighbour, name)
+      yield* await measureBurden(server, name)
     }
   } finally {
     await server.close()

@@ -64,6 +64,28 @@ test("a short write waits for one part of a long one, and both get on", async ()
   expect(parts).toEqual(["long", "short", "long", "short", "long", "short", "long"])
 })
 
+test("a short write that comes with long ones waits for none of them", async () => {
+  let parts = 0
+  const long = (name: string) =>
+    commitInSteps(
+      store,
+      name,
+      (function* () {
+        for (let count = 0; count < 100; count++) {
+          parts++
+          const end = performance.now() + 1
+          while (performance.now() < end);
+          yield
+        }
+      })(),
+    )
+  const longs = ["a", "b", "c", "d", "e"].map(long)
+  await write("short")
+  expect(parts).toBeLessThan(100)
+  await Promise.all(longs)
+  expect(parts).toBe(500)
+})
+
 test("nobody hears of success when the disk is full", async () => {
   store.db.pragma(`max_page_count = ${store.db.pragma("page_count", { simple: true })}`)
   const long = "x".repeat(100_000)

@@ -58,6 +58,15 @@ const commitWaiting = (store: Store): void => {
   const goesOn = goesOnNow(store)
   const until = performance.now() + longestGroupMs
   const taken = new Map<Write, string>()
+  const begun = waiting.size - halfway.size
+  /**
+   * New writes share the time of their group. If the first long one had all of it, a short one would wait for a
+   * group of each.
+   */
+  const endOfNext = (): number => {
+    const now = performance.now()
+    return goesOn ? until : now + (until - now) / Math.max(1, begun - taken.size)
+  }
   const answers: (() => void)[] = []
   /** Ends an account's turn. Its next write comes after those of all other accounts. */
   const leave = (accountId: string, isDone: boolean) => {
@@ -78,9 +87,10 @@ const commitWaiting = (store: Store): void => {
       for (const [accountId, [write]] of waiting) {
         if (taken.size > 0 && performance.now() >= until) break
         if (halfway.has(accountId) !== goesOn) continue
+        const end = endOfNext()
         taken.set(write!, accountId)
         try {
-          const step = store.transaction(() => advance(write!.steps, until))
+          const step = store.transaction(() => advance(write!.steps, end))
           if (step.done) answers.push(() => write!.resolve(step.value as never))
           leave(accountId, step.done === true)
         } catch (error) {
