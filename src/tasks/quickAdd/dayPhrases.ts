@@ -100,8 +100,11 @@ const clockAhead = String.raw`(?=[早晚]\s*(?!12|十二)(?:\d{1,2}|[一二两�
 const readMonthDay = ([, month, day]: RegExpExecArray, today: string): string | null =>
   comingMonthDay(today, Number(month), Number(day))
 
-/** A unit that makes numbers an amount: "2-3天内", "1.5小时", "5-10 minutes", "1/2片", "3-4床". */
-export const amountUnit = String.raw`(?:[片粒颗床瓶袋]|针(?!灸)|\s?(?:[个天人次年岁页杯斤克米升元块]|周(?![一二三四五六日天末])|小时|分钟|公[里斤]|(?:kg|g|mg|km|m|ml|l|h|hours?|min|minutes?|days?|weeks?|people|cups?)\b))`
+/**
+ * A unit that makes numbers an amount: "2-3天内", "1.5小时", "5-10 minutes", "1/2片", "3-4床". Some do so
+ * only with a decimal, such as "1.5版本" and "8.5折".
+ */
+export const amountUnit = String.raw`(?:[片粒颗床瓶袋]|(?<=\.\d{1,2})(?:[版折倍万亿寸]|星(?!期))|针(?!灸)|\s?(?:[个天人次年岁页杯斤克米升元块]|周(?![一二三四五六日天末])|小时|分钟|公[里斤]|(?:kg|g|mg|km|m|ml|l|h|hours?|min|minutes?|days?|weeks?|people|cups?)\b))`
 
 /**
  * A month and a day, but no part of a longer number ("1.2.3") or of a range
@@ -109,7 +112,7 @@ export const amountUnit = String.raw`(?:[片粒颗床瓶袋]|针(?!灸)|\s?(?:[�
  */
 const monthDayPattern = (sign: string): RegExp =>
   new RegExp(
-    String.raw`(?<!\d[-/.:])(?!7-11)(\d{1,2})${sign}(\d{1,2})(?![\d:点]|[-/.]\d|${amountUnit})`,
+    String.raw`(?<!\d[-/.:])(?!7-11)(\d{1,2})${sign}(\d{1,2})(?![\d:点]|[-/.]\d|\s?[ap]m\b|${amountUnit})`,
     "iy",
   )
 
@@ -180,11 +183,11 @@ const dayPatterns: readonly DayPattern[] = [
     read: ([, next, day], today) => comingDayOfMonth(today, readNumeral(day!) ?? 0, Boolean(next)),
   },
   {
-    // Excludes "read pages 10-12" and "upgrade to 2.5".
+    // Excludes "read pages 10-12", "upgrade to 2.5" and "升级鸿蒙 4.2".
     pattern: monthDayPattern("[-.]"),
     read: readMonthDay,
     counts: ({ before, prefix, isLast }) =>
-      !before || prefix !== "" || (isLast && !/[a-z]$/i.test(before)),
+      !before || prefix !== "" || (isLast && !/[a-z]$|升级|版本|练习|[习例]题/i.test(before)),
   },
   { pattern: /大后天/y, read: (_, today) => addDays(today, 3) },
   { pattern: /后天/y, read: (_, today) => addDays(today, 2) },
@@ -210,7 +213,8 @@ const dayPatterns: readonly DayPattern[] = [
   },
   { pattern: new RegExp(`今(?:天|${clockAhead}|[早晚])`, "y"), read: (_, today) => today },
   {
-    pattern: /(?<!上|上个|第.个?)(?:(下下|下|本|这)个?)?(?:周|星期|礼拜)([一二三四五六日天])/y,
+    pattern:
+      /(?<!上|上个|第.个?|最后一?个)(?:(下下|下|本|这)个?)?(?:周|星期|礼拜)([一二三四五六日天])/y,
     read: ([, week, weekday], today) =>
       weekdayFrom(today, chineseWeekday(weekday!), week ? weekChoices[week]! : "coming"),
   },

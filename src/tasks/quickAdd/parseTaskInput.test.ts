@@ -247,6 +247,13 @@ test.each<[text: string, title: string, found: object]>([
   ["論文 週五截止", "論文", { deadline: { day: "2026-03-06" } }],
   ["每個月的5號繳卡費", "繳卡費", { ...repeat("month", { monthDay: 5 }), ...day("03-05") }],
   ["Pay taxes (due April 15)", "Pay taxes", { deadline: { day: "2026-04-15" } }],
+  ["tomorrow 3.10pm call Anna", "call Anna", at("15:10", "03-06")],
+  ["Standup 9.30-10.30am", "Standup", span("09:30", "10:30")],
+  [
+    "Read https://news.com/2026/03/09/tea tomorrow",
+    "Read https://news.com/2026/03/09/tea",
+    day("03-06"),
+  ],
   ["Pick up prescription before 5pm", "Pick up prescription", at("17:00")],
 ])("understands %j", (text, title, found) => {
   const { tokens, ...parse } = parseTaskInput(text, today)
@@ -308,6 +315,11 @@ test.each([
   "把星期五的会议改到下周一",
   "会议改到下午3点",
   "每月第一个周一例会",
+  "每月最后一个周五聚餐",
+  "1.5版本发布",
+  "8.5折优惠券用掉",
+  "升級鴻蒙 4.2",
+  "Monday.com login",
   "Tomorrow is Mom's birthday",
   "Holiday from April 3 to April 10",
   "Water plants Mon, Wed and Fri",

@@ -112,9 +112,12 @@ const beginsWithOtherDay = new RegExp(
   "i",
 )
 
-/** Texts in quotation marks are names. In "今晚12点" the hour belongs to the next day. */
+/**
+ * Texts in quotation marks are names, and web and mail addresses often contain a day. In "今晚12点"
+ * the hour belongs to the next day.
+ */
 const keptWords =
-  /(?<=(?:晚[上间]?|[深半]夜|夜[里间])\s?)(?:12|十二)点|《[^》]*》|〈[^〉]*〉|「[^」]*」|『[^』]*』|“[^”]*”|"[^"]*"/y
+  /(?<=(?:晚[上间]?|[深半]夜|夜[里间])\s?)(?:12|十二)点|《[^》]*》|〈[^〉]*〉|「[^」]*」|『[^』]*』|“[^”]*”|"[^"]*"|(?:https?:\/\/|www\.|[\w.+-]+@(?=[\w-]+\.)|[\w.-]+\.(?:com|cn|org|net|io)\b)[!-~]*/iy
 
 /** Whether a word can begin here. Chinese characters, blanks and punctuation all separate words. */
 const isWordStart = (text: string, at: number): boolean =>

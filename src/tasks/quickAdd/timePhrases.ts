@@ -67,7 +67,7 @@ const fromHalfDay = (hour: number, half: string): number =>
 const timePatterns: readonly TimePattern[] = [
   [
     // In "9-10am" and "11-1pm", the second time says which half of the day is meant.
-    /(\d{1,2})(?::(\d{2}))?(?=\s?(?:[-–~]|to\s)\s?(\d{1,2})(?::\d{2})?\s?([ap])m(?![a-z]))/iy,
+    /(\d{1,2})(?:[:.](\d{2}))?(?=\s?(?:[-–~]|to\s)\s?(\d{1,2})(?:[:.]\d{2})?\s?([ap])m(?![a-z]))/iy,
     ([, written, minute, end, half]) => {
       const hours = [Number(written), Number(end)].map(hour => fromHalfDay(hour, half!))
       const hour = hours[0]! > hours[1]! ? (hours[0]! + 12) % 24 : hours[0]!
@@ -75,8 +75,8 @@ const timePatterns: readonly TimePattern[] = [
     },
   ],
   [
-    // Excludes words that begin like this: "3 amps".
-    /(\d{1,2})(?::(\d{2}))?\s?([ap])m(?![a-z])/iy,
+    // The British write "3.10pm". Excludes words that begin like this: "3 amps".
+    /(\d{1,2})(?:[:.](\d{2}))?\s?([ap])m(?![a-z])/iy,
     ([, written, minute, half]) => {
       const hour = Number(written)
       if (hour > 12) return null
@@ -235,7 +235,7 @@ const isRepeatInName = ({ 0: written, index, input }: RegExpExecArray): boolean 
 
 /** "每周一次" means once a week, and not on Mondays. */
 const chineseRepeat =
-  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:(?:[、,，/和及](?:周|星期|礼拜)?)?[一二三四五六日天](?!次))*))|(个?月)(?:的?(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天|[底末]))?(?![初第]|\d{1,2}[号日、]|[、,，和及]\d)|年(?![初底末]))(?:一次)?/y
+  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:(?:[、,，/和及](?:周|星期|礼拜)?)?[一二三四五六日天](?!次))*))|(个?月)(?:的?(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天|[底末]))?(?![初第]|最后|\d{1,2}[号日、]|[、,，和及]\d)|年(?![初底末]))(?:一次)?/y
 
 /** A weekly rule for these days, which may be in any order and occur twice. */
 const weekly = (
