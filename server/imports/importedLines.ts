@@ -185,7 +185,10 @@ export const recogniseLines = (
   }
   /** Whether the last import of this file has brought the line. Imports before 2027 didn't store that. */
   const isFromFile = ({ id }: Row): boolean =>
-    lastImport ? lastRows.has(id) : fileId === objectId && writerOf(store, id) === importClient
+    lastImport ? lastRows.has(id) : isOnlyFile && writerOf(store, id) === importClient
+
+  /** False for a day's note, whose lines can come from another application. */
+  const isOnlyFile = fileId === objectId
 
   /** The existing rows of the file's lines. They can be deleted or in another note by now. */
   const known = new Map<ImportedLine, Row>()
@@ -231,7 +234,7 @@ export const recogniseLines = (
         return (lastImport ? lastImport.get(textId)?.rowId : textId) === row.id
       }
       return (
-        (!lastImport || isFromFile(row)) &&
+        (lastImport ? isFromFile(row) : isOnlyFile) &&
         isLaterVersion(line.text, textOf(row)) &&
         saysTheSame(row)
       )

@@ -788,7 +788,7 @@ test("a note keeps its name, and links to it their text, when another folder get
   ])
 })
 
-test("minutes of two meetings on a day are no journal, and two files of a day keep all their lines", async () => {
+test("minutes of two meetings on a day are no journal, and all files of a day keep their lines", async () => {
   const ann = await createAccount(server, "minutes")
   const vault = await folderOf("obsidian", {
     "Verein/Sitzungen/2024-09-10.md": "Kasse\n\nWahl",
@@ -805,6 +805,11 @@ test("minutes of two meetings on a day are no journal, and two files of a day ke
       ["Verein/Sitzungen/2024-09-10", "text Kasse", "text Wahl"],
     ])
   }
+  const graph = { "journals/2024_09_10.md": "- Müde\n- Regen am Abend" }
+  await importAll(ann, "logseq", await folderOf("logseq", graph))
+  const day = notesOf(ann).find(({ title }) => title === "2024-09-10")!
+  const both = ["text Müde", "text Regen am Abend", "text Regen", "text Regen", "text Froh"]
+  expect(bodyOf(day.id)).toEqual(both)
 })
 
 test("a folder with another name is the same one where its notes say the same", async () => {
