@@ -65,14 +65,21 @@ test.each([
   },
 )
 
-test("calculations and words with an asterisk keep their signs", () => {
+test("calculations, and words with an asterisk or a backtick, keep their signs", () => {
   const names = "Autor*innen/Leser*innen und Freund*innen"
-  const lines = ["60*40*30 and 3 *4* 5", "milk*2, eggs*6", "**3*2** is *six*", names]
+  const lines = [
+    "60*40*30 and 3 *4* 5",
+    "milk*2, eggs*6",
+    "**3*2** is *six*",
+    names,
+    "Geht`s? Ich hab`s",
+  ]
   expect(lines.flatMap(line => readMarkdown(line))).toEqual([
     "text 60*40*30 and 3 4 5",
     "text milk*2, eggs*6",
     "text 3*2 is six",
     `text ${names}`,
+    "text Geht`s? Ich hab`s",
   ])
 })
 

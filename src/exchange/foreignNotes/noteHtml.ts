@@ -6,7 +6,7 @@ import MarkdownIt, { type ParserBlock, type ParserInline, type StateInline } fro
 import cjkFriendly from "markdown-it-cjk-friendly"
 import footnotes from "markdown-it-footnote"
 import highlights from "markdown-it-mark"
-import { emphasisBegins, isBetweenDigits } from "../markdown/emphasis.ts"
+import { emphasisBegins, isBetweenDigits, isPartOfWords } from "../markdown/emphasis.ts"
 import { bracketFormulaAt, formulaAt, readFormula } from "../markdown/formulas.ts"
 import { parseTypedTag, parseWikiLinkSyntax } from "../markdown/textScanners.ts"
 import { isHtmlElement } from "./htmlElements.ts"
@@ -84,6 +84,14 @@ const tag: InlineRule = (state, silent) => {
   }
   const { title, bare, length } = found
   return addElement(state, "note-tag", { title, ...(bare && { bare: "" }) }, length)
+}
+
+/** A backtick that was typed for an apostrophe stays, as in "geht`s, hab`s". */
+const apostrophe: InlineRule = (state, silent) => {
+  if (state.src[state.pos] !== "`" || !isPartOfWords("`", state.src, state.pos)) return false
+  if (!silent) state.pending += "`"
+  state.pos++
+  return true
 }
 
 /** Formulas stay as they are written, as signs of Markdown have another meaning in them. */
@@ -218,6 +226,7 @@ const createParser = (markup: NoteMarkup): MarkdownIt => {
   parser.validateLink = () => true
   parser.normalizeLink = address => address
   parser.inline.ruler.before("escape", "note_formula", formula)
+  parser.inline.ruler.before("backticks", "note_apostrophe", apostrophe)
   parser.inline.ruler.before("link", "note_link", noteLink)
   parser.inline.ruler.before("link", "note_embedding", writtenEmbedding)
   parser.inline.ruler.before("link", "note_tag", tag)
