@@ -661,6 +661,8 @@ describe("keys", () => {
       )
     expect(await isTaken("f")).toBe(false)
     expect(await isTaken("p")).toBe(false)
+    // A habit of many who write, which would open the browser's dialog for files.
+    expect(await isTaken("s")).toBe(true)
   })
 })
 

@@ -106,6 +106,9 @@ const findNext: Step = event => {
   return true
 }
 
+/** Everything is saved already, and the browser would ask where to put the page as a file. */
+const save: Step = event => matchesCombination(event, "Mod+KeyS")
+
 // Keys of the page, while nothing is being typed
 
 const history: Step = event => {
@@ -165,7 +168,7 @@ const scroll: Step = event => {
 
 // The order of all steps
 
-const whileTypingToo: readonly Step[] = [anywhere, findNext]
+const whileTypingToo: readonly Step[] = [anywhere, findNext, save]
 const pageOnly: readonly Step[] = [
   history,
   twoKeys,
