@@ -62,8 +62,14 @@ const findDrawn = (node: Drawn | undefined, id: string): Drawn | undefined => {
 const smallestScale = 0.85
 const marginLeft = 16
 
-/** The greatest width of a node. In a narrow panel, a long title leaves room for the headings beside it. */
-const nodeWidth = (canvas: Element): number => Math.min(280, Math.round(canvas.clientWidth * 0.4))
+/**
+ * The greatest width of a node, and the gap between two levels. In a narrow panel, both leave room for the
+ * headings further in.
+ */
+const widthsIn = ({ clientWidth }: Element) => ({
+  maxWidth: Math.min(280, Math.round(clientWidth * 0.4)),
+  spacingHorizontal: Math.min(56, Math.max(24, Math.round(clientWidth * 0.07))),
+})
 
 /** Shows a small tree as a whole. Of a large tree it shows the root, and as much as fits beside it. */
 const showReadable = async (made: Markmap): Promise<void> => {
@@ -114,11 +120,10 @@ export const TreeMindMap = ({
       color: () => "var(--muted-foreground)",
       duration: prefersReducedMotion() ? 0 : 250,
       maxInitialScale: 1.2,
-      maxWidth: nodeWidth(element),
       paddingX: 10,
       pan: false,
-      spacingHorizontal: 56,
       spacingVertical: 6,
+      ...widthsIn(element),
     })
     made.svg.on("dblclick.zoom", null)
     made.handleClick = (_event, node) => actions.current.onToggle(idOf(node))
@@ -137,7 +142,7 @@ export const TreeMindMap = ({
     element.addEventListener("dblclick", fitOutside)
     const fitIntoPanel = async () => {
       if (!made.state.data) return
-      made.options.maxWidth = nodeWidth(element)
+      Object.assign(made.options, widthsIn(element))
       await made.renderData()
       if (map.current === made) await showReadable(made)
     }
