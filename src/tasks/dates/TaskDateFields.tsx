@@ -276,7 +276,7 @@ export const TaskCompletedValue = ({ object }: TaskDateProps) => {
   const today = useToday()
   const completed = taskCompletedOf(object)
   return (
-    <span className={valueClass}>
+    <span data-value="" className={valueClass}>
       {completed ? taskDateLabel(completed, today) : <EmptyValue />}
     </span>
   )

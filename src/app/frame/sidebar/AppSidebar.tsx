@@ -184,7 +184,7 @@ const Content = ({ iconOnly, onPhone }: { iconOnly: boolean; onPhone: boolean })
       {/* The padding leaves space for the focus rings of the rows. */}
       <div className="-mx-2 flex min-h-0 flex-1 flex-col gap-2 overflow-x-hidden overflow-y-auto overscroll-contain px-2 pt-px pb-4 [scrollbar-width:none] has-[~*_[data-whats-new]]:pb-11 scroll-pb-8 short:overflow-visible">
         {!iconOnly && <ReviewCard onPick={closeSidebarSheet} />}
-        <div className="sticky -top-px z-1 -mx-1 -my-px bg-sidebar px-1 py-px short:static">
+        <div className="sticky -top-px z-1 -mx-1 -my-px bg-sidebar px-1 py-px short:static short:z-auto">
           <SidebarNewNoteRow iconOnly={iconOnly} />
         </div>
         <Destinations iconOnly={iconOnly} />
