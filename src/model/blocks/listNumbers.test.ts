@@ -38,8 +38,10 @@ test.each([
     ["1. 5. 2026 schůze", "2026. 5. 12. 회의", "1990. 年的条约"],
   ].map(lines => [lines, lines]),
   [
-    ["1. May we come?", "2. Maia", "3. 图片", "4. 회의"],
-    ["[1.] May we come?", "[2.] Maia", "[3.] 图片", "[4.] 회의"],
+    ["1. May we come?", "2. Maia", "3. 图片", "4. 회의", "5. 12. Mai: Urteil", "6. 24. 5. Frist"],
+    "[1.] May we come?|[2.] Maia|[3.] 图片|[4.] 회의|[5.] 12. Mai: Urteil|[6.] 24. 5. Frist".split(
+      "|",
+    ),
   ],
 ])("a list shows the numbers that were written: %j", (lines, expected) => {
   expect(shown(lines)).toEqual(expected)

@@ -56,8 +56,10 @@ const findRestOfDate = (): RegExp => {
     .flatMap(language => [...monthsIn(language), ...monthsIn(language, "short")])
     .join("|")
   const english = [...monthsIn("en"), ...monthsIn("it")].join("|")
+  // "12. Mai" behind a number is a date of its own.
+  const monthNumber = `(?:0?[1-9]|1[0-2])\\.(?!\\s*(?:${months}))`
   return new RegExp(
-    `^(?:(?:${months})(?!-?\\p{L})|(?:${english})(?:$|\\s*[\\d,:;()/–—])|\\d{1,2}\\.(?:\\s|$))`,
+    `^(?:(?:${months})(?!-?\\p{L})|(?:${english})(?:$|\\s*[\\d,:;()/–—])|${monthNumber}(?:\\s|$))`,
     "iu",
   )
 }
