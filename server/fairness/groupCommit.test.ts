@@ -3,7 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { openStore, type Store } from "../store/openStore.ts"
-import { commitInSteps, commitTogether } from "./groupCommit.ts"
+import { commitInSteps, commitTogether, whenConsistent } from "./groupCommit.ts"
 
 let folder: string
 let store: Store
@@ -93,4 +93,27 @@ test("nobody hears of success when the disk is full", async () => {
   expect(results.map(({ status }) => status)).toEqual(["rejected", "rejected", "rejected"])
   store.db.pragma("max_page_count = 1000000")
   expect(await write("d")).toBe("d")
+})
+
+test("whoever waits for a long write goes on when the disk is full at its end", async () => {
+  const inTwoParts = (name: string, end: () => unknown) =>
+    commitInSteps(
+      store,
+      name,
+      (function* () {
+        const partEnd = performance.now() + 25
+        while (performance.now() < partEnd);
+        yield
+        end()
+      })(),
+    )
+  const fill = () => {
+    store.db.pragma(`max_page_count = ${store.db.pragma("page_count", { simple: true })}`)
+    store.writeRow("objects", { id: "long", title: "x".repeat(100_000), space_id: "s" })
+  }
+  const writes = Promise.allSettled([inTwoParts("a", () => {}), inTwoParts("b", fill)])
+  await new Promise(setImmediate)
+  const waiting = whenConsistent(store, "a")
+  expect((await writes).map(({ status }) => status)).toEqual(["rejected", "rejected"])
+  await waiting
 })

@@ -68,6 +68,8 @@ const commitWaiting = (store: Store): void => {
     return goesOn ? until : now + (until - now) / Math.max(1, begun - taken.size)
   }
   const answers: (() => void)[] = []
+  /** Tell those who wait for interrupted writes that these have ended, whether they were stored or not. */
+  const ends: (() => void)[] = []
   /** Ends an account's turn. Its next write comes after those of all other accounts. */
   const leave = (accountId: string, isDone: boolean) => {
     const writes = waiting.get(accountId)!
@@ -78,9 +80,8 @@ const commitWaiting = (store: Store): void => {
       if (!halfway.has(accountId)) halfway.set(accountId, [])
       return
     }
-    const listeners = halfway.get(accountId) ?? []
+    ends.push(...(halfway.get(accountId) ?? []))
     halfway.delete(accountId)
-    for (const tell of listeners) answers.push(tell)
   }
   try {
     store.transaction(() => {
@@ -105,11 +106,11 @@ const commitWaiting = (store: Store): void => {
     answers.splice(0)
     const all = new Set([...taken.keys(), ...[...waiting.values()].flat()])
     for (const write of all) answers.push(() => write.reject(error))
-    for (const listeners of halfway.values()) answers.push(...listeners)
+    for (const listeners of halfway.values()) ends.push(...listeners)
     waiting.clear()
     halfway.clear()
   }
-  for (const answer of answers) answer()
+  for (const tell of [...answers, ...ends]) tell()
   if (waiting.size > 0) setImmediate(commitWaiting, store)
 }
 
