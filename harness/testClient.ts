@@ -54,8 +54,14 @@ export const createAccount = async (
  */
 export const claimHighNumbers = async (server: Pick<TestServer, "url">): Promise<void> => {
   const { cookie } = await createAccount(server, "Mallory")
-  const address = `${server.url}/api/auth/powersync/token?lastOp=${2 ** 52}`
-  await (await fetch(address, { headers: { cookie } })).arrayBuffer()
+  const ask = async (known: string): Promise<string> => {
+    const address = `${server.url}/api/auth/powersync/token?lastOp=${known}`
+    const answer = await fetch(address, { headers: { cookie } })
+    return ((await answer.json()) as { serverStart: string }).serverStart
+  }
+  // Once without and once with what the server has signed.
+  await ask(`${2 ** 52}`)
+  await ask(`${2 ** 52}.${await ask("0")}`)
 }
 
 /** What remains of a device when its page is closed. */

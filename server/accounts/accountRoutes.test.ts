@@ -105,11 +105,14 @@ test("whatever a device says that it knows, the server goes on counting", async 
   const { firstVersion } = server.store!
   const unknown = 2 ** 52
   const unsigned = `${unknown}.abc-1-${Math.floor(unknown / 1000)}-${"0".repeat(32)}`
+  const ask = (known: string) =>
+    fetch(`${server.url}/api/auth/powersync/token?lastOp=${known}`, { headers: { cookie } })
+  const { serverStart } = (await (await ask("0")).json()) as { serverStart: string }
   const endless = ["Infinity", "-Infinity", "NaN", "1e999", "..", "1.".repeat(4000)]
-  for (const known of [...endless, `${unknown}`, `${unknown}.abc-1`, unsigned]) {
+  const invented = [`${unknown}`, `${unknown}.abc-1`, unsigned, `${unknown}.${serverStart}`]
+  for (const known of [...endless, ...invented]) {
     const before = firstVersion()
-    const path = `/api/auth/powersync/token?lastOp=${known}`
-    expect((await fetch(server.url + path, { headers: { cookie } })).status, known).toBe(200)
+    expect((await ask(known)).status, known).toBe(200)
     expect(firstVersion(), known).toBeLessThan(before + dayMs)
   }
   await createAccount(server, "Fay")

@@ -43,12 +43,8 @@ const signReached = (store: Store, version: number): string => {
   return `-${version}-${signature.slice(0, 32)}`
 }
 
-/** To the minute, so that devices don't have to store a new one after each upload. */
-const reachedStepMs = 60_000
-
-/** Rounded up: a lower number would leave the latest edits out, and they would be taken for older ones. */
-const reachedNow = (store: Store): string =>
-  signReached(store, Math.ceil(store.firstVersion() / reachedStepMs) * reachedStepMs)
+/** Never rounded up: a stranger could name the higher number at once, and the server would take it for a loss. */
+const reachedNow = (store: Store): string => signReached(store, store.firstVersion())
 
 const lastKnown = perStore(({ db }) =>
   db.prepare<[number], number | null>("SELECT max(op_id) FROM ops WHERE op_id <= ?").pluck(),
