@@ -104,15 +104,15 @@ const readMonthDay = ([, month, day]: RegExpExecArray, today: string): string | 
  * A unit that makes numbers an amount: "2-3天内", "1.5小时", "5-10 minutes", "1/2片", "3-4床". Some do so
  * only with a decimal, such as "1.5版本" and "8.5折".
  */
-export const amountUnit = String.raw`(?:[片粒颗床瓶袋]|(?<=\.\d{1,2})(?:[版折倍万亿寸]|星(?!期))|针(?!灸)|\s?(?:[个天人次年岁页杯斤克米升元块]|周(?![一二三四五六日天末])|小时|分钟|公[里斤]|(?:kg|g|mg|km|m|ml|l|h|hours?|min|minutes?|days?|weeks?|people|cups?)\b))`
+export const amountUnit = String.raw`(?:[片粒颗床瓶袋]|(?<=\.\d{1,2})(?:[版折倍万亿寸]|星(?!期)|\s?(?:release|version|beta)\b)|针(?!灸)|\s?(?:[个天人次年岁页杯斤克米升元块]|周(?![一二三四五六日天末])|小时|分钟|公[里斤]|(?:kg|g|mg|km|m|ml|l|h|hours?|min|minutes?|days?|weeks?|people|cups?)\b))`
 
 /**
  * A month and a day, but no part of a longer number ("1.2.3") or of a range
- * ("3/10-3/12"). "7-11" is a shop.
+ * ("3/10-3/12") or price ("€5.12"). "7-11" is a shop.
  */
 const monthDayPattern = (sign: string): RegExp =>
   new RegExp(
-    String.raw`(?<!\d[-/.:])(?!7-11)(\d{1,2})${sign}(\d{1,2})(?![\d:点]|[-/.]\d|\s?[ap]m\b|${amountUnit})`,
+    String.raw`(?<!\d[-/.:]|[#$€£¥￥]\s?)(?!7-11)(\d{1,2})${sign}(\d{1,2})(?![\d:点]|[-/.]\d|\s?[ap]m\b|${amountUnit})`,
     "iy",
   )
 
@@ -139,7 +139,7 @@ const dayPatterns: readonly DayPattern[] = [
   },
   {
     pattern:
-      /(?<!\d年|[今明后去前]年)(?:([今明后])年)?([一二三四五六七八九十\d]{1,3})月([一二三四五六七八九十\d]{1,3})[日号]/y,
+      /(?<!\d年|[今明后去前]年)(?:([今明后])年)?([一二三四五六七八九十\d]{1,3})月([一二三四五六七八九十\d]{1,3})(?:[日号]|(?<=月\d+)(?=\s|$|[上下]午|[早晚前]|到期))/y,
     read: ([, year, ...parts], today) => {
       const [month, day] = parts.map(part => readNumeral(part!) ?? 0)
       if (!year) return comingMonthDay(today, month!, day!)
@@ -183,14 +183,14 @@ const dayPatterns: readonly DayPattern[] = [
     read: ([, next, day], today) => comingDayOfMonth(today, readNumeral(day!) ?? 0, Boolean(next)),
   },
   {
-    // Excludes "read pages 10-12", "upgrade to 2.5" and "升级鸿蒙 4.2".
+    // Excludes "read p. 10-12", "upgrade to 2.5" and "升级鸿蒙 4.2".
     pattern: monthDayPattern("[-.]"),
     read: readMonthDay,
     counts: ({ before, prefix, isLast }) =>
-      !before || prefix !== "" || (isLast && !/[a-z]$|升级|版本|练习|[习例]题/i.test(before)),
+      !before || prefix !== "" || (isLast && !/[a-z]\.?$|升级|版本|练习|[习例]题/i.test(before)),
   },
   { pattern: /大后天/y, read: (_, today) => addDays(today, 3) },
-  { pattern: /后天/y, read: (_, today) => addDays(today, 2) },
+  { pattern: /(?<!明)后天/y, read: (_, today) => addDays(today, 2) },
   {
     // Excludes "吃三天后停药", which says how long.
     pattern:
@@ -223,7 +223,7 @@ const dayPatterns: readonly DayPattern[] = [
     read: (_, today) => today,
   },
   { pattern: /\b(?:the )?day after tomorrow\b/iy, read: (_, today) => addDays(today, 2) },
-  { pattern: /\btomorrow\b/iy, read: (_, today) => addDays(today, 1) },
+  { pattern: /\b(?:tom+or+ow|tmrw?)\b/iy, read: (_, today) => addDays(today, 1) },
   {
     pattern:
       /(?<!\b(?:last|the|week|\d(?:st|nd|rd|th)|first|second|third|fourth|fifth|quarter(?: on)?) )\b(?:(next)|this )?\s?(mon(?:day)?|tue(?:s(?:day)?)?|wed(?:s|nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|saturday|sunday)\b/iy,
@@ -291,7 +291,7 @@ export const readDay = (
 
 /** Further weekdays, as in "周一三五" and "周六日", but not in "周五日程". */
 const moreWeekdays =
-  /(?:[、/]?[一二三四五六日天]){2,}|[、/][一二三四五六日天]|(?<=六)日(?![程报報记記常志本语語期出落光])/y
+  /(?:[、/]?[一二三四五六日天]){2,}|[一二三四五六日天](?=[\s，,]|$)|[、/][一二三四五六日天]|(?<=六)日(?![程报報记記常志本语語期出落光])/y
 
 /**
  * Where a list or range of days ends, such as "周一到周五", "Monday to Friday" and "tomorrow or Friday". A
@@ -304,13 +304,13 @@ export const readSeveralDays = (text: string, at: number, today: string): number
     /周|星期|礼拜/.test(text.slice(at, start.end)) && matchAt(moreWeekdays, text, start.end)
   if (more) return start.end + more[0].length
   const link = matchAt(
-    /\s*(?:[-–~到至、和或,，/&]|\b(?:to|and|or)\b)\s*|(?=(?:周|星期|礼拜)[一二三四五六日天])/iy,
+    /\s*(?:[-–~到至、和或,，/&]|\b(?:to|and|or)\b)\s*|\s?(?=(?:周|星期|礼拜)[一二三四五六日天])|\s(?=(?:mon|tue|wed|thu|fri|sat|sun)(?:[a-z]*day|r?s)?\b)/iy,
     text,
     start.end,
   )
   if (!link) return null
   const from = start.end + link[0].length
-  const day = matchAt(/\d{1,2}[日号]/y, text, from)
+  const day = matchAt(/\d{1,2}(?:[日号]|(?:st|nd|rd|th)\b)/iy, text, from)
   if (day) return from + day[0].length
   return readSeveralDays(text, from, today) ?? readDay(text, from, today)?.end ?? null
 }

@@ -65,7 +65,7 @@ const timeSuffix = /左右|多(?!少)|之[前后]|以[前后]|前(?![往台端�
 /** Words before a phrase that belong to it. In "log on tomorrow" the "on" stays in the title. */
 const datePrefix =
   /在|(?:starting\s+)?from\s+|starting\s+(?:on\s+)?|on\s+(?!to(?:day|night|morrow))/iy
-const timePrefix = /(?:at|around|by|before|from)\s+/iy
+const timePrefix = /(?:at|around|by|before|from)\s+|@\s*/iy
 
 /**
  * Words before a day that keep it in the title. Either nothing would be said without the day
@@ -76,6 +76,7 @@ const needsWhatFollows = new RegExp(
   [
     "[到至从是]",
     "\\b(?:for|to|with|until|till|since|after|about|of|is|are)\\s+(?:(?:next|this|every)\\s+)?",
+    "(?<!every )\\b(?:a|one|two|three|\\d+) weeks? (?:from )?",
     "\\b(?:if|whether)\\s.*",
     "[买看订写听抢给]|(?<![合签续])约|(?<!检)查|准备|整理|[复预]习",
     "(?:告诉|通知|(?<![访顾学])问|提醒(?!我|自己))[^\\s,，。]*",
@@ -101,7 +102,7 @@ const otherDay = [
   "[-–,/&]\\s?(?:mon|tue|wed|thu|fri|sat|sun)\\b",
   "\\bin (?:\\w+ )?(?:day|week|month|year)s?\\b|\\b(?:day|week|month|year)s? (?:from (?:now|today)|later)\\b",
   "周末|工作日|(?:周|星期|礼拜)(?:[、/]?[一二三四五六日天])+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[今明后昨前]天|[今明][早晚]|[年月]后",
-  "\\d[日号]|\\d[/.]\\d{4}",
+  "\\d[日号]|月\\d{1,2}(?!\\d)|\\d[/.]\\d{4}",
   // The day before the month: "15.1.", "15/1" and "15. Jan".
   "(?<![\\d./])(?:[12]?\\d|3[01])[./](?:[12]?\\d|3[01])\\.?(?!\\d)",
   "\\d\\. ?(?:jan|feb|mar|apr|may|june?|july?|aug|sept?|oct|nov|dec)[a-z]*\\b",
@@ -118,10 +119,6 @@ const beginsWithOtherDay = new RegExp(
  */
 const keptWords =
   /(?<=(?:晚[上间]?|[深半]夜|夜[里间])\s?)(?:12|十二)点|《[^》]*》|〈[^〉]*〉|「[^」]*」|『[^』]*』|“[^”]*”|"[^"]*"|(?:https?:\/\/|www\.|[\w.+-]+@(?=[\w-]+\.)|[\w.-]+\.(?:com|cn|org|net|io)\b)[!-~]*/iy
-
-/** Whether a word can begin here. Chinese characters, blanks and punctuation all separate words. */
-const isWordStart = (text: string, at: number): boolean =>
-  at === 0 || !/[a-z\d]/i.test(text.charAt(at - 1))
 
 /** The first day of a task whose text only says how it repeats. */
 const firstDay = (written: RepeatRule, today: string): string => {
@@ -173,6 +170,16 @@ interface Scan {
   readonly found: Found
 }
 
+/**
+ * Whether a word can begin here. Chinese characters, blanks, punctuation and phrases all separate
+ * words, but "八九点" and "两三天后" are vague, and not nine o'clock or in three days.
+ */
+const isWordStart = ({ text, tokens }: Scan, at: number): boolean =>
+  at === (tokens.at(-1)?.end ?? 0) ||
+  !/^(?:[a-z\d].|一[二两]|[二两]三|三[四五]|四五|五六|六七|七八|八九)/i.test(
+    text.slice(at - 1, at + 1),
+  )
+
 const partLength = (part: RegExp, text: string, at: number): number =>
   matchAt(part, text, at)?.[0].length ?? 0
 
@@ -215,7 +222,7 @@ const readName = (scan: Scan, at: number): number | null => {
   const { text, today, found } = scan
   const quoted = partLength(keptWords, text, at)
   if (quoted) return at + quoted
-  if (!isWordStart(text, at)) return null
+  if (!isWordStart(scan, at)) return null
   const timeAt = at + partLength(timePrefix, text, at)
   if (needsWhatFollows.test(text.slice(0, at))) {
     // Read as a whole, so that "周一" isn't read as a day in "改到下周一".
@@ -271,7 +278,7 @@ const readDayPhrase = (scan: Scan, at: number): Read => {
   // Excludes "Watch Monday Night Football", but not "Call Tom tomorrow morning about the car".
   const isTitled =
     hours !== "" &&
-    !/^to/i.test(text.slice(dayAt, day.end)) &&
+    !/^t[om]/i.test(text.slice(dayAt, day.end)) &&
     (titleBefore(scan, at) !== "" || /[A-Z]/.test(hours))
   // Excludes "Food for Friday dinner".
   const canBeName = isTitled || /^for/i.test(prefix)
@@ -323,7 +330,7 @@ const readTimePhrase = (scan: Scan, at: number): Read => {
 /** Reads the phrase that begins at this place. Skips a second phrase of the same kind. */
 const readPhrase = (scan: Scan, at: number): Read => {
   const { text, found } = scan
-  if (isWordStart(text, at) && !needsWhatFollows.test(text.slice(0, at))) {
+  if (isWordStart(scan, at) && !needsWhatFollows.test(text.slice(0, at))) {
     const phrase = readRepeatPhrase(scan, at) ?? readDayPhrase(scan, at) ?? readTimePhrase(scan, at)
     if (phrase) return phrase
   }

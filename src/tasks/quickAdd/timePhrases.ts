@@ -191,8 +191,8 @@ export const readTime = (text: string, at: number): Phrase<TimeSpan> | null => {
     const { hour, isOpen } = last.value
     const isMorning = start.value.hour < 12
     const written = text.slice(lastAt, last.end)
-    // "11-1:30", "9:00-5:00" and "下午3:30-5:00" end after noon, but "15:30-5:00" doesn't.
-    const hasHalfDays = isMorning || !isHalfOpen(text.slice(at, start.end))
+    // "11-1:30", "12:30-1:30", "9:00-5:00" and "下午3:30-5:00" end after noon, but "15:30-5:00" doesn't.
+    const hasHalfDays = start.value.hour <= 12 || !isHalfOpen(text.slice(at, start.end))
     const isBare = !clock || !(hasHalfDays ? /^0|点|[ap]m/i : /[:点]|[ap]m/i).test(written)
     const isEarlier = isBare && hour < start.value.hour
     const follows = ((isOpen && !isMorning) || isEarlier) && hour < 12
@@ -233,9 +233,9 @@ const isRepeatInName = ({ 0: written, index, input }: RegExpExecArray): boolean 
   /\p{Script=Han}$/u.test(input.slice(0, index)) &&
   /^\p{Script=Han}/u.test(input.slice(index + written.length))
 
-/** "每周一次" means once a week, and not on Mondays. */
+/** "每周一次" means once a week, and not on Mondays. "每周一三点" means three o'clock on Mondays. */
 const chineseRepeat =
-  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:(?:[、,，/和及](?:周|星期|礼拜)?)?[一二三四五六日天](?!次))*))|(个?月)(?:的?(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天|[底末]))?(?![初第]|最后|\d{1,2}[号日、]|[、,，和及]\d)|年(?![初底末]))(?:一次)?/y
+  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:(个?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:(?:[、,，/和及](?:周|星期|礼拜)?)?[一二三四五六日天](?!次|(?<=[一二三四五六]{2})(?:十[一二三]?)?点))*))|(个?月)(?:的?(\d{1,2}|[一二三四五六七八九十]{1,3})[号日]|(最后一天|[底末]))?(?![初第]|最后|\d{1,2}[号日、]|[、,，和及]\d)|年(?![初底末]))(?:一次)?/y
 
 /** A weekly rule for these days, which may be in any order and occur twice. */
 const weekly = (
