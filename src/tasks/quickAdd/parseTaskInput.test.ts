@@ -250,6 +250,8 @@ test.each<[text: string, title: string, found: object]>([
   ["tomorrow 3.10pm call Anna", "call Anna", at("15:10", "03-06")],
   ["Call Anna @ 3pm tmrw", "Call Anna", at("15:00", "03-06")],
   ["12月25晚上8点 聚餐", "聚餐", at("20:00", "12-25")],
+  ["明天下午5点截止 报名", "报名", at("17:00", "03-06")],
+  ["每月月底 对账", "对账", { ...repeat("month", { monthDay: "last" }), ...day("03-31") }],
   ["周二三点开会", "开会", at("03:00", "03-10")],
   ["每周一三点开会", "开会", { ...repeat("week", { weekdays: [0] }), ...at("03:00", "03-09") }],
   ["Lunch 12:30-1:30", "Lunch", span("12:30", "13:30")],

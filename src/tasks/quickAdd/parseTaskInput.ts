@@ -60,7 +60,8 @@ const deadlinePrefix = /截止(?:到|日期|时间)?\s*|(?:due(?:\s+(?:by|on))?|
 const deadlineSuffix = /\s*(?:之前|以前|截止)|\s+前(?=\s|$)|前(?![往台端去面后期夕天任妻男女])/y
 
 /** Words after a time that don't change it, as in "10点前到公司". */
-const timeSuffix = /左右|多(?!少)|之[前后]|以[前后]|前(?![往台端去面后期夕天])|后(?![面台天续勤])/y
+const timeSuffix =
+  /左右|多(?!少)|之[前后]|以[前后]|截止|\s?前(?![往台端去面后期夕天])|后(?![面台天续勤])/y
 
 /** Words before a phrase that belong to it. In "log on tomorrow" the "on" stays in the title. */
 const datePrefix =
