@@ -36,6 +36,22 @@ test("between blocks the caret keeps its place across the lines that are on the 
   expect(long.length - long.indexOf("!")).toBeLessThan(lineLength * 1.5)
 })
 
+test("up and down keep their column across shorter lines", async () => {
+  const { page, show } = playground
+  const text = "a line of some words"
+  const two = {
+    id: "c",
+    content: [{ type: "text", text }, { type: "hardBreak" }, ...line("", "y").content],
+  }
+  await show([line("a", text), line("b", "x"), two as BlockSpec, line("d", text)], "d", 15)
+  const offsets: number[] = []
+  for (const key of ["Up", "Up", "Up", "Up", "Down", "Down", "Down", "Down"]) {
+    await page.keyboard.press(`Arrow${key}`)
+    offsets.push(await page.evaluate(() => getSelection()!.focusOffset))
+  }
+  expect(offsets).toEqual([1, 15, 1, 15, 1, 15, 1, 15])
+})
+
 test("where a line wraps, the caret is on the line that was pressed", async () => {
   const { page, show } = playground
   const words = "word ".repeat(60).trim()

@@ -213,7 +213,7 @@ test("a fence names the language", () => {
 })
 
 test.each<Case>([
-  ["long line|\nab", "ArrowDown, ArrowUp", "lo|ng line\nab"],
+  ["long line|\nab", "ArrowDown, ArrowUp", "long line|\nab"],
   ["one⏎t|wo\nthree", "ArrowUp", untouched],
   ["one⏎two\nthr|ee", "ArrowUp", "one⏎two|\nthree"],
   ["one\ndivider:\n|two", "ArrowLeft", "one|\ndivider:\ntwo"],

@@ -37,7 +37,7 @@ import {
 import { runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { isMacPlatform } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
-import { isCaretOnEdgeLine, shownCaret } from "../surface/caret.ts"
+import { columnOf, isCaretOnEdgeLine } from "../surface/caret.ts"
 import { contentBetween, textEnd } from "../surface/editorText.ts"
 import { breakLine, dispatchConversion, linkAddressAtCaret } from "../surface/inputRules.ts"
 import { isInCode, showInlineCodeHint, toggleInlineCode } from "../surface/markCommands.ts"
@@ -245,7 +245,7 @@ const deleteBehindLine = (press: KeyPress): boolean => {
 
 /** The caret in the next line, at the same distance from the left. */
 const caretInLine = (press: KeyPress): CaretRequest => ({
-  x: shownCaret(press.view, press.state.selection).left,
+  x: columnOf(press.view, press.state),
   line: goesUp(press) ? "last" : "first",
 })
 

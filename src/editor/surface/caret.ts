@@ -44,6 +44,7 @@ export const placeCaret = (view: EditorView, place: CaretRequest): void => {
   const { state } = view
   const caret = TextSelection.create(state.doc, clampTo(state, positionOf(view, place)))
   view.dispatch(state.tr.setSelection(caret))
+  if (typeof place === "object" && "line" in place) column = { x: place.x, caret: view.state }
 }
 
 type Edges = Pick<DOMRect, "left" | "top" | "bottom">
@@ -105,6 +106,36 @@ export const shownCaret = (view: EditorView, { anchor, head }: Selection): Edges
   if (!places) return view.coordsAtPos(head)
   const isAtEnd = shown.isCollapsed ? isAtLineEnd(shown) : head > anchor
   return places[isAtEnd ? 0 : 1]
+}
+
+/** The distance from the left that Up and Down keep, and the caret that they have led there. */
+let column: { readonly x: number; readonly caret: EditorState } | null = null
+
+/** Where Up and Down enter the next line. A shorter line on the way doesn't change that. */
+export const columnOf = (view: EditorView, { doc, selection }: EditorState): number =>
+  column?.caret.doc === doc && column.caret.selection.eq(selection)
+    ? column.x
+    : shownCaret(view, selection).left
+
+const isOnEmptyLine = ({ doc, selection }: EditorState): boolean => {
+  const text = plainText(doc)
+  const at = selection.head - textStart
+  return [undefined, "\n"].includes(text[at - 1]) && [undefined, "\n"].includes(text[at])
+}
+
+/**
+ * Must be called when Up or Down has moved the caret within a block. The browser doesn't know the column with
+ * which the caret has come from another one.
+ */
+export const keepColumn = (view: EditorView, x: number): void => {
+  const { left, top, bottom } = shownCaret(view, view.state.selection)
+  const widthOfLetter = 12
+  if (Math.abs(left - x) > widthOfLetter && !isOnEmptyLine(view.state)) {
+    const place = { x, y: (top + bottom) / 2 }
+    placeCaret(view, place)
+    chooseSideOfWrap(view, place)
+  }
+  column = { x, caret: view.state }
 }
 
 /**

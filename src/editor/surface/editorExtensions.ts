@@ -7,6 +7,7 @@ import { needsPlainDrawing, plainDrawingClass } from "#exchange/markdown/drawing
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { currentHighlightColor } from "../content/colors.ts"
 import { editorSchema } from "../content/schema.ts"
+import { columnOf, isCaretOnEdgeLine, keepColumn, readDomSelection } from "./caret.ts"
 import { inlineAtomView } from "./chipViews.ts"
 import { codeColouring } from "./codeColouring.ts"
 import { composedWords } from "./composition.ts"
@@ -35,9 +36,14 @@ const moveByLine =
   ({ key, shiftKey }: KeyboardEvent): Command =>
   (_state, _dispatch, view) => {
     const direction = key === "ArrowDown" ? "forward" : "backward"
+    const before = readDomSelection(view!)
+    const x = columnOf(view!, before)
+    // At the edge of the text, the browser leads to its very start or end.
+    const staysInText = !isCaretOnEdgeLine(view!, before, key === "ArrowUp")
     getSelection()?.modify(shiftKey ? "extend" : "move", direction, "line")
     flushPendingInput(view!)
     view!.dispatch(view!.state.tr.scrollIntoView())
+    if (staysInText && !shiftKey) keepColumn(view!, x)
     return true
   }
 
