@@ -196,14 +196,6 @@ const edit = (context: BlockMenuContext, op: TreeOp) => {
   dispatch(op, undefined, context.pane)
 }
 
-/** A label that ends with the number of blocks, if the menu changes more than one. */
-const withCount =
-  (key: MessageKey) =>
-  ({ ids }: BlockMenuContext): string =>
-    ids.length > 1
-      ? `${translate(key)} ${translate("messages.blocks", { count: ids.length })}`
-      : translate(key)
-
 const isOne = ({ ids }: BlockMenuContext): boolean => ids.length === 1
 
 const embeddedNote = ({ block }: BlockMenuContext) => {
@@ -283,7 +275,10 @@ const entries = {
   convertToTask: {
     native: "task",
     symbol: "checkmark.square",
-    label: withCount("tasks.convert"),
+    label: ({ blocks }) => {
+      const { length: count } = blocks.filter(canBecomeTask)
+      return count > 1 ? translate("tasks.convertMany", { count }) : translate("tasks.convert")
+    },
     icon: SquareCheck,
     marks: { "data-convert-task": "" },
     show: () => blockActions !== null,
@@ -411,7 +406,10 @@ const entries = {
   delete: {
     native: "delete",
     symbol: "trash",
-    label: withCount("blockMenu.delete"),
+    label: ({ ids }) =>
+      ids.length > 1
+        ? `${translate("blockMenu.delete")} ${translate("messages.blocks", { count: ids.length })}`
+        : translate("blockMenu.delete"),
     icon: Trash2,
     destructive: true,
     run: ({ pane, ids }) => deleteWithNotice({ type: "delete", ids }, pane),

@@ -2,6 +2,11 @@ import type { TextTable } from "../languages.ts"
 
 export const tasksTexts = {
   "tasks.convert": ["转为任务", "轉為任務", "Turn into a task"],
+  "tasks.convertMany": [
+    "转为 {{count}} 个任务",
+    "轉為 {{count}} 個任務",
+    { one: "Turn into {{count}} task", other: "Turn into {{count}} tasks" },
+  ],
   "tasks.unitDay": ["天", "天", { one: "day", other: "days" }],
   "tasks.unitWeek": ["周", "週", { one: "week", other: "weeks" }],
   "tasks.unitMonth": ["个月", "個月", { one: "month", other: "months" }],
