@@ -242,7 +242,7 @@ const WideSidebar = () => {
         aria-label={translate("components.toggleSidebar")}
         title={translate("components.toggleSidebar")}
         onClick={toggleSidebar}
-        className="absolute inset-y-0 -end-1 z-10 w-2 after:absolute after:inset-y-3 after:start-[3px] after:w-0.5 after:rounded-full after:transition-colors hover:after:bg-ring/60"
+        className="absolute inset-y-0 -end-1 z-10 w-2 touch:w-4 after:absolute after:inset-y-3 after:end-[3px] after:w-0.5 after:rounded-full after:transition-colors hover:after:bg-ring/60"
       />
     </aside>
   )
