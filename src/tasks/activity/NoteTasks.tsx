@@ -87,7 +87,7 @@ export const PeriodTaskList = (props: { readonly groups: readonly PeriodTasks[] 
               {isMonth(key) ? monthLabel(key, currentLanguage()) : taskDayLabel(key, today)}
             </h3>
             {items.map(item => (
-              <TaskLogRow key={item.entry?.id ?? item.task.id} item={item} />
+              <TaskLogRow key={item.entry?.id ?? item.task.id} item={item} hideDay={key} />
             ))}
           </section>
         ))}

@@ -124,11 +124,15 @@ const deadlineText = (task: ObjectRecord, deadline: DateValue, today: string): s
 }
 
 /** The chips of a task that was done or dropped: how often it was done, and when. */
-const closedMarks = (task: ObjectRecord, today: string): ReactNode[] => {
+const closedMarks = (
+  task: ObjectRecord,
+  today: string,
+  hideDay: string | undefined,
+): ReactNode[] => {
   const count = repeatRuleOf(task)?.count
   const completed = taskCompletedOf(task)
-  const isToday = completed?.day === today
-  const time = completed && ((isToday && completed.time) || taskDateLabel(completed, today))
+  const saysDay = completed?.day !== today && completed?.day !== hideDay
+  const time = completed && ((!saysDay && completed.time) || taskDateLabel(completed, today))
   return [
     count && (
       <span key="progress" data-task-repeat-progress="" className="task-date">
@@ -192,7 +196,7 @@ export const TaskMeta = ({
         </span>
       </HintTooltip>
     ),
-    ...(isClosed ? closedMarks(task, today) : []),
+    ...(isClosed ? closedMarks(task, today, hideDay) : []),
     dateWords && (
       <DateMark
         key="date"

@@ -14,6 +14,7 @@ import { useCurrentObject } from "#model/store/useOutlineStore.ts"
 import {
   isTaskClosed,
   type TaskLogEntry,
+  taskCompletedOf,
   taskQuadrantOf,
   taskStatusOf,
 } from "#model/tasks/taskModel.ts"
@@ -158,12 +159,17 @@ const DrawnRow = ({
 
 interface TaskLogRowProps {
   readonly item: { readonly task: ObjectRecord; readonly entry?: TaskLogEntry | undefined }
+  /** What the place already names. By default that is the day on which the task was done. */
+  readonly hideDay?: string | undefined
 }
 
 /** A logged occurrence, which can't be ticked any more, or else the task itself. */
-export const TaskLogRow = ({ item: { task, entry } }: TaskLogRowProps) => {
+export const TaskLogRow = ({
+  item: { task, entry },
+  hideDay = taskCompletedOf(task)?.day,
+}: TaskLogRowProps) => {
   const today = useToday()
-  if (!entry) return <TaskRow task={task} today={today} />
+  if (!entry) return <TaskRow task={task} today={today} hideDay={hideDay} />
   const isDone = entry.action === "done"
   return (
     <div data-task-log={entry.id} data-state="done" className="task-row">
