@@ -12,6 +12,7 @@ import {
   useState,
 } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
+import { isPhoneWidth } from "#shared/lib/platform.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
@@ -353,6 +354,10 @@ export const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
     const lowest = below > top ? innerHeight - needed : 0
     point.current.style.top = `${Math.max(lowest, windowMargin - pointMargin)}px`
     point.current.style.height = "0"
+    // A phone has room beside it for the first words of the row.
+    if (isPhoneWidth()) {
+      point.current.style.left = `${innerWidth - menu.offsetWidth - windowMargin}px`
+    }
   }, [])
   return (
     <Menu
