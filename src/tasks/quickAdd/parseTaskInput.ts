@@ -160,6 +160,8 @@ type Found = { -readonly [Part in keyof TypedTaskParts]: TypedTaskParts[Part] } 
   partHour?: string | undefined
   /** The day of a time that follows a deadline. */
   dueDay?: string
+  /** Whether several days stay in the title. */
+  hasSeveralDays?: boolean
 }
 
 /** The state of reading a text from left to right. */
@@ -231,10 +233,9 @@ const readName = (scan: Scan, at: number): number | null => {
     if (whole) return whole.end
   }
   const dayAt = at + partLength(datePrefix, text, at)
-  const several =
-    readSeveralDays(text, dayAt, today) ??
-    readSeveralTimes(text, timeAt) ??
-    readUnclearRange(text, at)
+  const days = readSeveralDays(text, dayAt, today)
+  if (days) found.hasSeveralDays = true
+  const several = days ?? readSeveralTimes(text, timeAt) ?? readUnclearRange(text, at)
   if (several) return several
   const time = found.date || found.repeat ? null : readTime(text, timeAt)
   const isOfOtherDay =
@@ -365,8 +366,16 @@ export const parseTaskInput = (typed: string, today: string, literal = false): T
     if (phrase) tokens.push({ start: at, ...phrase })
     at = nameEnd ?? phrase?.end ?? at + 1
   }
+  // In "周二周四 健身 19:00" the time isn't meant for today.
+  if (found.hasSeveralDays && found.time && !(found.date || found.repeat || found.dueDay)) {
+    delete found.time
+    tokens.splice(
+      tokens.findIndex(({ kind }) => kind === "time"),
+      1,
+    )
+  }
   const title = titleWithout(typed, tokens)
-  const { time, isTimeOpen, partHour, dueDay, ...parts } = found
+  const { time, isTimeOpen, partHour, dueDay, hasSeveralDays, ...parts } = found
   const span = timeInPart(found, title)
   const day =
     parts.date?.day ??

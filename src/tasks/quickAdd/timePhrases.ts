@@ -270,7 +270,7 @@ const readChineseRepeat = (match: RegExpExecArray): RepeatRule => {
 }
 
 const weekdayName =
-  "(?:mon(?:day)?|tue(?:sday)?|wed(?:nesday)?|thu(?:rsday)?|fri(?:day)?|sat(?:urday)?|sun(?:day)?)s?"
+  "(?:mon(?:day)?|tue(?:sday)?|wed(?:nesday)?|thur?(?:sday)?|fri(?:day)?|sat(?:urday)?|sun(?:day)?)s?"
 
 /** The numbers of these words are their indexes, from "two" on. */
 const countWords = ["other", "second", "two", "three", "four", "five", "six"]
