@@ -20,6 +20,7 @@ const cells = [["Monday", "Soup"].map(textOf), ["Tuesday", "Rice"].map(textOf)]
 test.each([
   ["a dialog", "Control+k"],
   ["the search bar", "Control+f"],
+  ["the structure of the note", "Control+m"],
 ])("after %s one writes on at the same letters", async (_, key) => {
   const lines = ["Dinner with Ada", "Table", "Buy bread", "Buy apples"]
   const { page, ids } = await showNotes([{ title: "Week", lines }])
@@ -46,7 +47,7 @@ test.each([
   await page.keyboard.press("Home")
   for (let at = 0; at < "Dinner".length; at++) await page.keyboard.press("ArrowRight")
   await page.keyboard.press(key)
-  await page.locator("input:focus").waitFor()
+  await page.locator("input:focus, section:focus").waitFor()
   change(0, { content: JSON.stringify(textOf("Late dinner: Dinner with Ada")) })
   await text.getByText("Late dinner: Dinner with Ada").waitFor()
   await page.keyboard.press("Escape")
@@ -57,7 +58,7 @@ test.each([
   await text.getByText("Rice").click()
   await page.keyboard.press("End")
   await page.keyboard.press(key)
-  await page.locator("input:focus").waitFor()
+  await page.locator("input:focus, section:focus").waitFor()
   changeTable([newTableCells[0], ...cells])
   await text.locator("tr").nth(2).waitFor()
   await page.keyboard.press("Escape")
@@ -67,7 +68,7 @@ test.each([
 
   await text.getByText("Buy apples").click()
   await page.keyboard.press(key)
-  await page.locator("input:focus").waitFor()
+  await page.locator("input:focus, section:focus").waitFor()
   change(3, { deleted_at: new Date().toISOString() })
   await text.getByText("Buy apples").waitFor({ state: "detached" })
   await page.keyboard.press("Escape")

@@ -1,6 +1,14 @@
 /** The structure of a note beside its text, as an outline or a mind map. It also serves for presentations. */
 import { ListTree, type LucideIcon, Network } from "lucide-react"
-import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react"
+import {
+  type KeyboardEvent,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import {
   onKnowledgeTreeRequest,
@@ -17,10 +25,13 @@ import type { MessageKey } from "#model/i18n/messages.ts"
 import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import type { CaretSnapshot } from "#model/store/outlineState.ts"
+import { resumeWriting, setSelection } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { useMissingText } from "#outline/pane/OfflineMarks.tsx"
 import { EmptyState, SkeletonLines } from "#shared/controls/Placeholders.tsx"
+import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { announce } from "#shared/lib/announce.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
@@ -141,6 +152,23 @@ const useShownTree = (objectId: string) => {
   }
 }
 
+/** The caret of whoever came from the text by a key. It comes back with Escape, or when the tree closes. */
+const useCaretOfText = (section: HTMLElement | null) => {
+  const caret = useRef<CaretSnapshot | null>(null)
+  const goBack = useCallback(() => {
+    // The line of a node that was opened is selected.
+    if (caret.current?.editing) setSelection(null)
+    resumeWriting(caret.current)
+  }, [])
+  useLayoutEffect(
+    () => () => {
+      if (section?.contains(document.activeElement)) queueMicrotask(goBack)
+    },
+    [section, goBack],
+  )
+  return { caret, goBack }
+}
+
 export const TreeView = ({ objectId }: { readonly objectId: string }) => {
   const { objects, blocks, object, missingText, shown, key, level, setLevel, setFolded } =
     useShownTree(objectId)
@@ -151,18 +179,22 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
   const [section, setSection] = useState<HTMLElement | null>(null)
   const { fullscreen, enter, exit } = useFullscreen()
   const svg = useRef<SVGSVGElement>(null)
+  const { caret, goBack } = useCaretOfText(section)
   const selected = shown && path.length ? resolveTreeSelection(shown, path) : null
 
   useEffect(() => {
     if (!section) return
     const answer = () => {
       const mode = takeKnowledgeTreeMode()
-      if (mode) section.focus({ preventScroll: true })
+      if (mode) {
+        caret.current = caretUnderPopups() ?? caret.current
+        section.focus({ preventScroll: true })
+      }
       if (mode === "fullscreen") enter()
     }
     answer()
     return onKnowledgeTreeRequest(answer)
-  }, [section, enter])
+  }, [section, enter, caret])
 
   const select = (id: string) => shown && setPath(treePathTo(shown.root, id).map(node => node.id))
   const apply = ({ selected: id, folded }: TreeStep) => {
@@ -172,6 +204,7 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
   const open = ({ blockId }: TreeNode) => {
     if (!blockId || !blocks?.blocks.has(blockId)) return
     if (fullscreen) exit()
+    if (caret.current) caret.current = { editing: { pane: "main", id: blockId, caret: "end" } }
     closePanelOnPhoneWeb()
     const { pathname } = getRouter().state.location
     if (pathname === objectPath(objectId, blockId)) revealBlockInPane(blockId)
@@ -208,6 +241,11 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
     if (digit) {
       event.preventDefault()
       if (shown) setLevel(Number(digit) as Level)
+      return
+    }
+    if (name === "Escape" && caret.current && !fullscreen) {
+      event.preventDefault()
+      goBack()
       return
     }
     if (!shown || (target as Element).closest("[data-tree-toolbar]")) return
