@@ -108,11 +108,11 @@ export const amountUnit = String.raw`(?:[片粒颗床瓶袋]|(?<=\.\d{1,2})(?:[�
 
 /**
  * A month and a day, but no part of a longer number ("1.2.3") or of a range
- * ("3/10-3/12") or price ("€5.12"). "7-11" is a shop.
+ * ("3/10-3/12", "8-10号") or price ("€5.12"). "7-11" is a shop.
  */
 const monthDayPattern = (sign: string): RegExp =>
   new RegExp(
-    String.raw`(?<!\d[-/.:]|[#$€£¥￥]\s?)(?!7-11)(\d{1,2})${sign}(\d{1,2})(?![\d:点]|[-/.]\d|\s?[ap]m\b|${amountUnit})`,
+    String.raw`(?<!\d[-/.:]|[#$€£¥￥]\s?)(?!7-11)(\d{1,2})${sign}(\d{1,2})(?![\d:点]|[-/.]\d|\s?[ap]m\b|${amountUnit})(?:(?<=[./]\d+)(?:号|日(?=\s|$|[上下]午|[早晚前]))|(?!号|(?<=-\d+)日))`,
     "iy",
   )
 
@@ -208,10 +208,10 @@ const dayPatterns: readonly DayPattern[] = [
   },
   // In "今晚8点", the evening belongs to the time.
   {
-    pattern: new RegExp(`明(?:天|${clockAhead}|[早晚])`, "y"),
+    pattern: new RegExp(`明(?:[天儿]|${clockAhead}|[早晚])`, "y"),
     read: (_, today) => addDays(today, 1),
   },
-  { pattern: new RegExp(`今(?:天|${clockAhead}|[早晚])`, "y"), read: (_, today) => today },
+  { pattern: new RegExp(`今(?:[天儿]|${clockAhead}|[早晚])`, "y"), read: (_, today) => today },
   {
     pattern:
       /(?<!上|上个|第.个?|最后一?个)(?:(下下|下|本|这)个?)?(?:周|星期|礼拜)([一二三四五六日天])/y,

@@ -102,7 +102,7 @@ const otherDay = [
   "\\b(?:(?:mon|tues|wednes|thurs|fri|satur|sun|yester|to)days?|tomorrow|['’]s (?:day|eve)|week(?:end|day)?s?|month|christmas(?: eve)?|easter|halloween|thanksgiving|\\d+(?:st|nd|rd|th))\\b",
   "[-–,/&]\\s?(?:mon|tue|wed|thu|fri|sat|sun)\\b",
   "\\bin (?:\\w+ )?(?:day|week|month|year)s?\\b|\\b(?:day|week|month|year)s? (?:from (?:now|today)|later)\\b",
-  "周末|工作日|(?:周|星期|礼拜)(?:[、/]?[一二三四五六日天])+|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[今明后昨前]天|[今明][早晚]|[年月]后",
+  "周末|工作日|(?:周|星期|礼拜)(?:[1-7]|(?:[、/]?[一二三四五六日天])+)|次日|第二天|隔天|[上下这本]个?[周月]|月[初中底末]|节|除夕|元旦|[今明后昨前]天|[今明][早晚]|[年月]后",
   "\\d[日号]|月\\d{1,2}(?!\\d)|\\d[/.]\\d{4}",
   // The day before the month: "15.1.", "15/1" and "15. Jan".
   "(?<![\\d./])(?:[12]?\\d|3[01])[./](?:[12]?\\d|3[01])\\.?(?!\\d)",
@@ -174,12 +174,13 @@ interface Scan {
 }
 
 /**
- * Whether a word can begin here. Chinese characters, blanks, punctuation and phrases all separate
- * words, but "八九点" and "两三天后" are vague, and not nine o'clock or in three days.
+ * Whether a word can begin here. Phrases separate words, and so do all signs except Latin letters and
+ * digits: "给Tom明天打电话" has two words, but "5周三" isn't a day. "八九点" and "两三天后" are vague, and
+ * not nine o'clock or in three days; "版本周五发布" has no "本周五".
  */
 const isWordStart = ({ text, tokens }: Scan, at: number): boolean =>
   at === (tokens.at(-1)?.end ?? 0) ||
-  !/^(?:[a-z\d].|一[二两]|[二两]三|三[四五]|四五|五六|六七|七八|八九)/i.test(
+  !/^(?:[a-z\d][\s!-~]|\d[^今明后大下上中早晚凌清傍深半每截]|[版课书成样剧日记]本|一[二两]|[二两]三|三[四五]|四五|五六|六七|七八|八九|早晚)/i.test(
     text.slice(at - 1, at + 1),
   )
 
