@@ -257,6 +257,17 @@ test("lists of word processors keep their levels and lose their marks", () => {
   expect(read(typed, "1. a\n- b\n2. c")).toEqual(["**1. a**", "- b", "**2. c**"])
 })
 
+test("the items of a checklist stay open or done", () => {
+  const onPage = `<ul><li><input type="checkbox"> a<ul><li><p><input type="checkbox" checked=""> b</p></li></ul></li><li>c</li></ul>`
+  expect(read(onPage, " a\n b\nc")).toEqual(["todo: a", "-done: b", "c"])
+  const item = (isDone: boolean, text: string) =>
+    `<li role="checkbox" aria-checked="${isDone}"><img src="data:," width="17.6px" alt="${isDone ? "" : "un"}checked"><p>${text}</p></li>`
+  expect(read(`<ul>${item(true, "a")}${item(false, "b")}</ul>`, "a\nb")).toEqual([
+    "done: a",
+    "todo: b",
+  ])
+})
+
 test("lists of a mail that Outlook has written lose their marks in the browser, too", () => {
   const item = (margin: string, mark: string, text: string) =>
     `<p class="m_1MsoListParagraph" style="margin-left:${margin}"><span lang="EN-US"><u></u><span style="font-family:Symbol"><span>${mark}<span style="font:7pt &quot;Times New Roman&quot;">&nbsp;&nbsp; </span></span></span><u></u>${text}</span></p>`

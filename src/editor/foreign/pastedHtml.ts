@@ -198,6 +198,19 @@ const onlyList = (item: Node): Node | undefined => {
   return nodes.length === 1 && isList(nodes[0]) ? nodes[0] : undefined
 }
 
+/** The kind of an item with a checkbox, as web pages and Google Docs write them. */
+const kindByBox = (item: Node): BlockKind | undefined => {
+  if (item.nodeType !== 1) return undefined
+  const element = item as Element
+  const box = element.matches("[role=checkbox]")
+    ? element
+    : element.querySelector("input[type=checkbox]")
+  // The box can belong to an item of an inner list.
+  if (box?.closest("li") !== element) return undefined
+  const isDone = box.hasAttribute("checked") || box.getAttribute("aria-checked") === "true"
+  return isDone ? "done" : "todo"
+}
+
 interface DraftItem extends MarkedSpec {
   readonly children: MarkedSpec[]
 }
@@ -315,7 +328,8 @@ class HtmlBlockReader {
     // Code, tables, pictures and dividers stay what they are in a numbered list.
     const isListed = isNumbered && kindHolds(first.kind, "text")
     const mark = isListed && item.nodeType === 1 && (item as Element).getAttribute(markAttribute)
-    const kind = isListed ? (mark ? first.kind : "numbered") : ownKind
+    const boxKind = first.kind ? undefined : kindByBox(item)
+    const kind = boxKind ?? (isListed ? (mark ? first.kind : "numbered") : ownKind)
     return {
       ...first,
       ...(mark && { mark }),
