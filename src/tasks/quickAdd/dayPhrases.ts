@@ -112,7 +112,7 @@ export const amountUnit = String.raw`(?:[片粒颗床瓶袋]|(?<=\.\d{1,2})(?:[�
  */
 const monthDayPattern = (sign: string): RegExp =>
   new RegExp(
-    String.raw`(?<!\d[-/.:]|[#$€£¥￥]\s?)(?!7-11)(\d{1,2})${sign}(\d{1,2})(?![\d:点]|[-/.]\d|\s?[ap]m\b|${amountUnit})(?:(?<=[./]\d+)(?:号|日(?=\s|$|[上下]午|[早晚前]))|(?!号|(?<=-\d+)日))`,
+    String.raw`(?<!\d[-/.:]|[#$€£¥￥]\s?)(?!7-11)(\d{1,2})${sign}(\d{1,2})(?![\d:点]|[-/.]\d|\s?[ap]m\b|${amountUnit})(?:(?<=[./]\d+)(?:号(?!码)|日(?=\s|$|[上下]午|[早晚前]))|(?!号|(?<=-\d+)日))`,
     "iy",
   )
 
@@ -187,7 +187,9 @@ const dayPatterns: readonly DayPattern[] = [
     pattern: monthDayPattern("[-.]"),
     read: readMonthDay,
     counts: ({ before, prefix, isLast }) =>
-      !before || prefix !== "" || (isLast && !/[a-z]\.?$|升级|版本|练习|[习例]题/i.test(before)),
+      !before ||
+      prefix !== "" ||
+      (isLast && !/(?:[a-z]\.?|升级\S*|版本|练习|[习例]题)$/i.test(before)),
   },
   { pattern: /大后天/y, read: (_, today) => addDays(today, 3) },
   { pattern: /(?<!明)后天/y, read: (_, today) => addDays(today, 2) },
@@ -277,6 +279,8 @@ const readDayTwice = (text: string, at: number, today: string): Phrase<string> |
     !weekdayWord.test(text.slice(secondAt, second.end))
   )
     return null
+  // In "Friday 9-10 standup" these are hours.
+  if (/^(?:\d|1[0-2])-(?:\d|1[0-2])$/.test(text.slice(secondAt, second.end))) return null
   const end = second.end + (link[1] && /[)）]/.test(text.charAt(second.end)) ? 1 : 0)
   return { value: [first.value, second.value].sort()[1]!, end }
 }

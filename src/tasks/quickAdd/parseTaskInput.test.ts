@@ -259,6 +259,7 @@ test.each<[text: string, title: string, found: object]>([
   ["周二三点开会", "开会", at("03:00", "03-10")],
   ["每周一三点开会", "开会", { ...repeat("week", { weekdays: [0] }), ...at("03:00", "03-09") }],
   ["Lunch 12:30-1:30", "Lunch", span("12:30", "13:30")],
+  ["Friday 9-10am standup", "standup", span("09:00", "10:00", "03-06")],
   ["Standup 9.30-10.30am", "Standup", span("09:30", "10:30")],
   [
     "Read https://news.com/2026/03/09/tea tomorrow",

@@ -179,8 +179,8 @@ interface Scan {
  * not nine o'clock or in three days; "版本周五发布" has no "本周五".
  */
 const isWordStart = ({ text, tokens }: Scan, at: number): boolean =>
-  at === (tokens.at(-1)?.end ?? 0) ||
-  !/^(?:[a-z\d][\s!-~]|\d[^今明后大下上中早晚凌清傍深半每截]|[版课书成样剧日记]本|一[二两]|[二两]三|三[四五]|四五|五六|六七|七八|八九|早晚)/i.test(
+  (at === (tokens.at(-1)?.end ?? 0) && text.charAt(at) !== " ") ||
+  !/^(?:[a-z\d][\s!-~]|\d[^今明后大下上中早晚凌清傍深半每截]|[版课成样剧]本|一[二两]|[二两]三|三[四五]|四五|五六|六七|七八|八九|早晚)/i.test(
     text.slice(at - 1, at + 1),
   )
 
