@@ -125,7 +125,7 @@ const standsApart = ({ before, prefix, isLast }: PhrasePlace): boolean =>
 
 /** Words after a number that make it something else than a day: "15号楼", "5号电池", "15日内". */
 const numbered =
-  "线(?![上下])|楼|门(?!诊)|房间|桌(?!游)|展?厅|馆|院|铺|仓|位|码|令|座(?!谈)|床|柜|井|站|桥|字|窗口|机(?![场票])|车[厢位间]|会议室|教室|病房|电池|文件|选手|公[路车交]|诊|鞋|裤|裙|球衣|内|均|游(?!泳)"
+  "线(?![上下])|楼|门(?!诊)|房(?![租贷东产])|口(?![试语腔红])|[出入]口|登机口|检票口|航站楼|台(?![风球])|店(?!庆)|场|人物|桌(?!游)|展?厅|馆|院|铺|仓|位|码|令|座(?!谈)|床|柜|井|站|桥|字|窗口|机(?![场票])|车[厢位间]|会议室|教室|病房|电池|文件|选手|公[路车交]|诊|鞋|裤|裙|球衣|内|均|游(?!泳)"
 
 /** The patterns for days, in the order in which they are tried. */
 const dayPatterns: readonly DayPattern[] = [

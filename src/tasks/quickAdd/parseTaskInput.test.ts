@@ -336,6 +336,7 @@ test.each([
   "Read p. 10-12",
   "Gym Mon Wed Fri",
   "8-10号出差",
+  "地铁2号口见安娜",
   "周3下午2点开会",
   "周二周四 健身 19:00",
   "Trip April 3rd to 10th",
