@@ -120,6 +120,7 @@ test("lines become blocks", () => {
     // An earlier version of the application wrote lists like this.
     ["1. a\n  - b\n    1. c\n2. d", ["numbered: a", "-text: b", "--numbered: c", "numbered: d"]],
     ["since\n1998. It is\n12) a", ["text: since", "text: 1998. It is", "text: 12) a"]],
+    ["• a\n   ◦ b\n     c\n•\td", ["text: a", "-text: b|⏎|c", "text: d"]],
     ["- a\n\t- b\n\t  c\r\n* d", ["text: a", "-text: b|⏎|c", "text: d"]],
     [
       "1. a\n2) b\n- [ ] c\n- [x] d\n【x】 e\n- [] f",
