@@ -101,7 +101,7 @@ export const objectsTexts = {
     "這則筆記已被刪除，或還沒有同步到此裝置。",
     "The note was deleted, or hasn’t reached this device yet.",
   ],
-  "objects.noMatches": ["没有符合条件的笔记", "沒有符合條件的筆記", "No notes to show"],
+  "objects.noMatches": ["没有可显示的笔记", "沒有可顯示的筆記", "No notes to show"],
   "objects.create": ["新建{{type}}", "新增{{type}}", "New {{type}}"],
 
   "objectHeader.description": ["描述", "描述", "Description"],
