@@ -10,7 +10,12 @@ import {
 } from "#exchange/foreignNotes/noteBlocks.ts"
 import { fieldsAsCode, fieldsAsText } from "#exchange/foreignNotes/noteFields.ts"
 import { lineText } from "#exchange/foreignNotes/noteHtml.ts"
-import { type NoteText, usualName, withoutExtension } from "#exchange/foreignNotes/noteText.ts"
+import {
+  type NoteText,
+  usualName,
+  withoutExtension,
+  withoutId,
+} from "#exchange/foreignNotes/noteText.ts"
 import { type NoteTimes, noteTimes } from "#exchange/foreignNotes/noteTimes.ts"
 import { isPicturePath } from "#exchange/importSources.ts"
 import {
@@ -98,7 +103,7 @@ interface ImportPlan {
 /** Splits a note's path into its folders and the rest. Folders that its title names itself aren't counted. */
 const foldersOf = ({ title, file }: ReadNote, isExport: boolean): readonly string[] => {
   const path = isExport ? file.path.slice(exportFolder.length) : file.path
-  const folders = path.split("/").slice(0, -1)
+  const folders = path.split("/").slice(0, -1).map(withoutId)
   const own = splitTitleSegments(title).segments.slice(0, -1).map(usualName)
   const others = folders.slice(0, folders.length - own.length)
   return [...others, ...own].join("/") === folders.join("/") ? others : folders

@@ -27,4 +27,7 @@ test("a title that can't be the name of a file is the one in the text", () => {
   const titleOf = (path: string, text: string) => readMarkdownNote(path, text).title
   expect(titleOf("x/Why- (2).md", "# Why?\nSo")).toBe("Why?")
   expect(titleOf("Report (2).md", "# Report\nSo")).toBe("Report (2)")
+  const id = "0f3e0c1b2d3e4f5061728394a5b6c7d8"
+  expect(titleOf(`A long ${id}.md`, "# A long: way\nSo")).toBe("A long: way")
+  expect(titleOf(`Trip ${id}.md`, "So")).toBe("Trip")
 })

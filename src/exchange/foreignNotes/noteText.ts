@@ -49,6 +49,12 @@ export const withoutExtension = (path: string): string =>
 
 export const baseName = (path: string): string => path.slice(path.lastIndexOf("/") + 1)
 
+/**
+ * Some applications put an id behind the name of each file and folder, as in "Trip 0a1b…", and have the page's
+ * title as the first heading.
+ */
+export const withoutId = (name: string): string => name.replace(/(?<=.) [\da-f]{32}$/, "")
+
 /** In characters. A longer line is no title. */
 const longestHeading = 2000
 
@@ -101,7 +107,10 @@ export const readMarkdownNote = (
   const tags = take(tagsOf, "tags", "tag")
   const written = take(textsOf, "title")
   const aliases = [...take(listOf, "aliases", "alias"), ...written]
-  const title = fullTitle(path, [headingOf(body), ...written]) ?? fileName
+  const name = withoutId(fileName)
+  const heading = headingOf(body)
+  const title =
+    name === fileName ? (fullTitle(path, [heading, ...written]) ?? fileName) : heading || name
   // Daily notes can't have other names, so these stay in the text.
   const isName = ({ name, lines }: NoteField) =>
     !/^tags?$/i.test(name) && listOf(lines)?.some(alias => readDay(alias) !== day)
