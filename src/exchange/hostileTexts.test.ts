@@ -1,6 +1,8 @@
 /** Anybody can send a text that is built to take long. Readers must need ten times as long for ten times as much. */
 import { expect, test } from "vitest"
+import { readNumber } from "#model/objects/writtenNumbers.ts"
 import { noteBlocks } from "./foreignNotes/noteBlocks.ts"
+import { textsOf } from "./foreignNotes/noteFields.ts"
 import { readMarkdownNote, readOutlineNote } from "./foreignNotes/noteText.ts"
 import { pastedMarkdownToBlocks } from "./markdown/pastedMarkdown.ts"
 
@@ -31,11 +33,26 @@ const readers: Readonly<Record<string, (text: string) => unknown>> = {
   },
   "a plain text": text => noteBlocks(text, links, { bullets: true, markup: "plain" }),
   "a pasted text": text => pastedMarkdownToBlocks(text),
+  "a field": text => [textsOf([text]), readNumber(text)],
 }
 
 /** Repeated without an end, some of them behind the start of a heading or a field. */
 const pieces = [
-  ...[" ", "a\n", "a: b\n", "  - a\n", "> ", "|", "|-|\n", "```\n", "$", "$$a\n", "\\[a\n", "\\("],
+  ...[
+    " ",
+    "a\n",
+    "a: b\n",
+    "  - a\n",
+    "> ",
+    "|",
+    "|-|\n",
+    "|a\n---\n",
+    "```\n",
+    "$",
+    "$$a\n",
+    "\\[a\n",
+    "\\(",
+  ],
   ...[
     "``a`",
     "*a ",
@@ -55,6 +72,8 @@ const texts: readonly (readonly [start: string, piece: string, end?: string])[] 
   ...pieces.map(piece => ["", piece] as const),
   ["a", " ", "b"],
   ["# a", " ", "b"],
+  ["{", ":"],
+  ["", "1", "a"],
   ...[" ", "[", "*"].flatMap(piece => [["# a", piece] as const, ["---\na: ", piece] as const]),
 ]
 

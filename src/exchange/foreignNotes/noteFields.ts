@@ -62,14 +62,18 @@ const splitList = (text: string): string[] => {
 /** A list in brackets, such as "[a, b]" or "[[[A]], [[B]]]". "[[A]]" is a link. */
 const inBrackets = /^\s*\[(?!\[(?!\[))(.*)\]\s*$/s
 
-const isMap = /^\s*\{.*:.*\}\s*$/s
+/** Whether the text is a record, such as "{a: b}". */
+const isMap = (text: string): boolean => {
+  const whole = text.trim()
+  return whole.startsWith("{") && whole.endsWith("}") && whole.includes(":")
+}
 
 const toTexts = (items: readonly string[]): string[] => items.map(unquote).filter(Boolean)
 
 /** The text of a field, or the texts of its list. Null for other values, such as records. */
 export const textsOf = ([first = "", ...others]: readonly string[]): string[] | null => {
   const below = others.filter(line => line.trim()).map(line => /^\s*-(?:\s+(.*))?$/s.exec(line))
-  if (below.includes(null) || (first.trim() && below.length > 0) || isMap.test(first)) return null
+  if (below.includes(null) || (first.trim() && below.length > 0) || isMap(first)) return null
   const list = inBrackets.exec(first)?.[1]
   const inLine = list === undefined ? [first] : splitList(list)
   return toTexts(below.length > 0 ? below.map(item => item![1] ?? "") : inLine)
@@ -78,8 +82,7 @@ export const textsOf = ([first = "", ...others]: readonly string[]): string[] | 
 /** Like `textsOf`, but also splits "a, b" at the comma. */
 export const listOf = (lines: readonly string[]): string[] | null => {
   const [first = "", ...others] = lines
-  const isPlain =
-    others.every(line => !line.trim()) && !inBrackets.test(first) && !isMap.test(first)
+  const isPlain = others.every(line => !line.trim()) && !inBrackets.test(first) && !isMap(first)
   return isPlain ? toTexts(splitList(first)) : textsOf(lines)
 }
 

@@ -151,11 +151,32 @@ const formulaLines: BlockRule = (state, from, to, silent) => {
   return true
 }
 
-const delimiterRow = /^[\s>|:-]*-[\s|:-]*$/
 const barInLink = /(\[\[[^[\]|]*[^[\]|\\])\|(?=[^[\]|]*\]\])/g
 
-const countCells = (row: string): number =>
-  row.replace(/^\s*\||(?<!\\)\|\s*$/g, "").split(/(?<!\\)\|/).length
+const cellsOf = (row: string): readonly string[] =>
+  row.replace(/^\s*\||(?<!\\)\|\s*$/g, "").split(/(?<!\\)\|/)
+
+/** Whether the line stands between the first row of a table and the others. */
+const isDelimiterRow = (row: string): boolean =>
+  row.includes("-") && cellsOf(row).every(cell => /^:?-+:?$/.test(cell.trim()))
+
+/** The first line behind a table, by the same signs as the parser's. */
+const endOfTable = (state: Parameters<BlockRule>[0], from: number, to: number): number => {
+  const { blkIndent, md, sCount } = state
+  const beginnings = md.block.ruler.getRules("blockquote")
+  const isRow = (line: number): boolean => {
+    const indent = sCount[line]! - blkIndent
+    return (
+      indent >= 0 &&
+      indent < 4 &&
+      !state.isEmpty(line) &&
+      !beginnings.some(begins => begins(state, line, to, true))
+    )
+  }
+  let end = from + 2
+  while (end < to && isRow(end)) end++
+  return end
+}
 
 /**
  * Widens the first row of a table to its longest one, whose last cells would otherwise be left out. Bars in
@@ -165,14 +186,15 @@ const wholeRows: BlockRule = (state, from, to, silent) => {
   if (silent || from + 2 >= to) return false
   const lineAt = (line: number) =>
     state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line])
-  if (!lineAt(from).includes("|") || !delimiterRow.test(lineAt(from + 1))) return false
-  const rows: string[] = []
-  for (let line = from; line < to && lineAt(line).trim(); line++) {
-    rows.push(lineAt(line).replace(barInLink, "$1\\|"))
-  }
-  const counts = rows.map(countCells)
-  const missing = Math.max(...counts) - counts[0]!
-  if (counts[0] !== counts[1] || missing > 100) return false
+  if (!lineAt(from).includes("|") || !isDelimiterRow(lineAt(from + 1))) return false
+  const rowAt = (line: number) => lineAt(line).replace(barInLink, "$1\\|")
+  const width = cellsOf(rowAt(from)).length
+  if (width !== cellsOf(rowAt(from + 1)).length) return false
+  const rows = Array.from({ length: endOfTable(state, from, to) - from }, (_, at) =>
+    rowAt(from + at),
+  )
+  const missing = rows.reduce((most, row) => Math.max(most, cellsOf(row).length), 0) - width
+  if (missing > 100) return false
   for (const [index, row] of rows.entries()) {
     const line = from + index
     const ends = row.replace(/(?<!\\)\|\s*$/, "")

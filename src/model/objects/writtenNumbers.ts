@@ -25,7 +25,7 @@ export const readNumber = (text: string): number | UnclearNumber => {
   const signs = text.normalize("NFKC").replace("−", "-").replace(apostrophes, " ")
   if (severalNumbers.test(signs)) return Number.NaN
   const written = signs.replace(/\s/g, "")
-  const [, minus, digits, power] = /^([-+]?)([\d.,]*\d[\d.,]*)(e[-+]?\d+)?$/i.exec(written) ?? []
+  const [, minus, digits, power] = /^([-+]?)([.,]*\d[\d.,]*)(e[-+]?\d+)?$/i.exec(written) ?? []
   if (!digits) return Number.NaN
   const read = (whole: string, decimals: string) => {
     const number = Number(`${minus}${whole.replace(/[.,]/g, "")}.${decimals}${power ?? ""}`)
