@@ -812,6 +812,23 @@ test("minutes of two meetings on a day are no journal, and all files of a day ke
   expect(bodyOf(day.id)).toEqual(both)
 })
 
+test("an id behind the name of a file or folder is no part of it, and its lines stay apart", async () => {
+  const ann = await createAccount(server, "ids")
+  const [trip, rome] = ["Trip", "Rome"].map((name, at) => `${name} ${`${at}a`.repeat(16)}`)
+  const folder = await folderOf("obsidian", {
+    [`${trip}.md`]: `# Trip\n\nStatus: open\nCosts: 5\n\n[Rome](${encodeURI(`${trip}/${rome}`)}.md)`,
+    [`${trip}/${rome}.md`]: "# Rome?\n\nForum",
+  })
+  for (const _ of "12") {
+    await importAll(ann, "obsidian", folder)
+    const notes = notesOf(ann).filter(({ class_id }) => class_id !== classIds.tag)
+    expect(notes.map(({ id, title }) => [title, ...bodyOf(id)])).toEqual([
+      ["Rome?", "text Forum"],
+      ["Trip", "text Status: open\nCosts: 5", "text <Rome>"],
+    ])
+  }
+})
+
 test("a folder with another name is the same one where its notes say the same", async () => {
   const ann = await createAccount(server, "renamed")
   const before = { "Plan.md": "Ask Ada\n\nBuy seeds", "Inbox.md": "Milk and bread" }

@@ -4,7 +4,7 @@ import { dayReader, type ReadDay, readUsualDay } from "#exchange/foreignNotes/da
 import { readDrawingNote } from "#exchange/foreignNotes/drawingNotes.ts"
 import { folderReaders, isPlainText } from "#exchange/foreignNotes/folderNotes.ts"
 import type { NoteMarkup } from "#exchange/foreignNotes/noteHtml.ts"
-import type { NoteText } from "#exchange/foreignNotes/noteText.ts"
+import { type NoteText, withoutExtension, withoutId } from "#exchange/foreignNotes/noteText.ts"
 import {
   type FolderSource,
   type ImportReason,
@@ -123,10 +123,12 @@ const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
         ? { folder: "", isWhole: false }
         : null
     },
-    // Other folders of Markdown don't have this file.
+    // Of other folders of Markdown, only those whose files have ids in their names come from such an application.
     showsBreaks: async files => {
       const settings = files.get(appSettings)
-      return settings !== undefined && (await readJson(settings)).strictLineBreaks !== true
+      const names = [...files.keys()].map(withoutExtension)
+      if (!settings) return names.some(name => withoutId(name) !== name)
+      return (await readJson(settings)).strictLineBreaks !== true
     },
   },
 }
