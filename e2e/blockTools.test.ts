@@ -229,6 +229,8 @@ test("keys lead to the ends of a long note, and a search leads back to the caret
   await expect.poll(isSeen("Line 1999!")).toBe(true)
   await page.keyboard.press("Control+Home")
   await expect.poll(isSeen("Line 0")).toBe(true)
+  const pageTop = () => page.locator("main [data-scroll]").evaluate(({ scrollTop }) => scrollTop)
+  await expect.poll(pageTop).toBe(0)
   for (let line = 0; line < 6; line++) await page.keyboard.press("ArrowDown")
   await page.keyboard.press("Control+f")
   const field = page.getByRole("textbox", { name: "Find" })

@@ -171,11 +171,22 @@ const selectAll = ({ id, pane, state, cell }: KeyPress): boolean => {
   return true
 }
 
+/** Shows the title, too, if the line stands on the first screen of the page. */
+const showPageTop = (view: EditorView): void => {
+  const page = scrollParentOf(view.dom)
+  if (!page) return
+  const { bottom } = view.coordsAtPos(view.state.selection.head)
+  const fromTop = bottom - page.getBoundingClientRect().top + page.scrollTop
+  if (fromTop < 0.9 * page.clientHeight) page.scrollTo({ top: 0 })
+}
+
 const enterEdgeLine = (press: KeyPress): boolean => {
   if (!press.mod || press.alt || press.shift) return false
   const isEnd = press.key === "End"
   const line = edgeLine(press.pane, isEnd)
   if (line) setEditing({ ...line, caret: isEnd ? "end" : "start" })
+  // The line is drawn by then, and the page not yet.
+  if (!isEnd) requestAnimationFrame(() => showPageTop(press.view))
   return true
 }
 
