@@ -65,7 +65,11 @@ const timeSuffix =
 
 /** Words before a phrase that belong to it. In "log on tomorrow" the "on" stays in the title. */
 const datePrefix =
-  /在|(?:starting\s+)?from\s+|starting\s+(?:on\s+)?|on\s+(?!to(?:day|night|morrow))/iy
+  /在|从(?=[^\s,，。到至]{1,8}(?:开始|起))|(?:starting\s+)?from\s+|starting\s+(?:on\s+)?|on\s+(?!to(?:day|night|morrow))/iy
+
+/** Words after the first day of a series: "从明天开始每天跑步", "下周一起 每天跑步". */
+const firstDaySuffix = /(?:(?<=从[^\s,，。]{1,8})(?:开始|起)|(?:开始|起)(?=\s?每))[,，]?/y
+
 const timePrefix = /(?:at|around|by|before|from)\s+|@\s*/iy
 
 /**
@@ -142,6 +146,8 @@ const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
     .filter(piece => piece.trim())
     .reduce((before, after) => {
       const isChinese = /\p{Script=Han}$/u.test(before) && /^\p{Script=Han}/u.test(after)
+      // "家长会，周四，带上成绩单"
+      if (/[,，]\s*$/.test(before)) return before + after.replace(/^\s*[,，]/, "")
       return `${before}${isChinese ? "" : " "}${after}`
     }, "")
   // Removes punctuation that separated the phrases from the title: "明天，开会", "due friday: send the
@@ -286,12 +292,12 @@ const readDayPhrase = (scan: Scan, at: number): Read => {
   // Excludes "Food for Friday dinner".
   const canBeName = isTitled || /^for/i.test(prefix)
   if (canBeName && !isLastBefore(scan, dayEnd)) return null
-  const end = dayEnd + partLength(deadlineSuffix, text, dayEnd)
-  const kind = due || end > dayEnd ? "deadline" : "date"
+  const dueEnd = dayEnd + partLength(deadlineSuffix, text, dayEnd)
+  const kind = due || dueEnd > dayEnd ? "deadline" : "date"
   if (found[kind]) return null
   found[kind] = { day: day.value }
   if (kind === "date") found.partHour ??= hourOfPart(text.slice(dayAt, dayEnd))
-  return { end, kind }
+  return { end: dueEnd + partLength(firstDaySuffix, text, dueEnd), kind }
 }
 
 /** Titles in which "Friday 3pm to Monday 4pm" are two appointments, and not the ends of one. */
