@@ -7,6 +7,7 @@ import {
   outline,
   type TestApp,
   waitUntilSaved,
+  writeLine,
 } from "./browser.ts"
 import { openWithNotes, shareDevice } from "./seedNotes.ts"
 
@@ -277,4 +278,25 @@ test("an @ that a phone's keyboard sends as a text opens the list of notes", asy
   await field.waitFor({ state: "detached" })
   await page.goForward()
   await line.getByText("with Beta @Alp").waitFor()
+})
+
+test("ticking down a list in a note moves none of its rows", async () => {
+  const { page } = await showOnPhone([{ title: "Packing" }])
+  await writeLine(page, "/task")
+  await page.keyboard.press("Enter")
+  for (const title of ["Passport", "Socks", "Book"]) {
+    await page.keyboard.type(title)
+    await page.keyboard.press("Enter")
+    await page.locator("[data-task-title]").getByText(title).waitFor()
+  }
+  const list = page.locator(outline)
+  const topOf = async (title: string) =>
+    (await list.locator("[data-task-title]").getByText(title).boundingBox())!.y
+  const height = async () => (await topOf("Book")) - (await topOf("Passport"))
+  const before = await height()
+  for (const title of ["Passport", "Socks"]) {
+    await list.getByRole("checkbox", { name: `Mark as done: ${title}` }).tap()
+    await list.getByRole("checkbox", { name: `Mark as not done: ${title}` }).waitFor()
+  }
+  expect(await height()).toBe(before)
 })

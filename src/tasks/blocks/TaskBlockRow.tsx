@@ -24,6 +24,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { endPress } from "#shared/controls/pressedButtons.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
+import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { toggleTasksNow } from "../actions/ticking.ts"
 import { TaskMenuButton } from "../rows/TaskMenu.tsx"
 import { TaskMeta } from "../rows/TaskMeta.tsx"
@@ -116,6 +117,7 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
   const { objectId } = useOutlineContext()
   const isDone = useOccurrenceDone(task, day) !== null
   const isRenamed = useStateStore(taskBlockEditStore, ({ blockId }) => blockId === id)
+  const isPhone = useIsPhoneWidth()
   useEffect(() => () => leaveTaskBlock(id), [id])
   if (!task) {
     return (
@@ -165,7 +167,7 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
         )}
       </span>
       {isLive(task) ? (
-        <TaskMeta task={task} today={today} day={day} hideContext={objectId} />
+        <TaskMeta task={task} today={today} day={day} hideContext={objectId} below={isPhone} />
       ) : (
         <span className="task-meta">{translate("tasks.inTrash")}</span>
       )}

@@ -40,6 +40,8 @@ export interface TaskMetaOptions {
 interface TaskMetaProps extends TaskMetaOptions {
   readonly task: ObjectRecord
   readonly today: string
+  /** Whether the chips have a line of their own. */
+  readonly below?: boolean
   readonly className?: string
 }
 
@@ -155,12 +157,15 @@ export const TaskMeta = ({
   hideDay,
   hideStatus = false,
   short = false,
+  below = false,
   className,
 }: TaskMetaProps) => {
   const isDone = useOccurrenceDone(task, day) !== null
   const related = useRelated(task, hideContext)
   const status = taskStatusOf(task)
   const isClosed = isTaskClosed(task)
+  const hadStatus = useRef(false)
+  if (!isClosed) hadStatus.current = Boolean(status) && !hideStatus
   const rule = isClosed ? null : repeatRuleOf(task)
   const date = isClosed ? null : taskDateOf(task)
   const deadline = isClosed ? null : taskDeadlineOf(task)
@@ -223,7 +228,16 @@ export const TaskMeta = ({
       />
     ),
   ].filter(Boolean)
-  if (!marks.length) return null
+  // Ticking down a list must add no lines to it, or the next tick would hit another task.
+  const addsLine =
+    below &&
+    status === "done" &&
+    !hadStatus.current &&
+    !related.length &&
+    !repeatRuleOf(task) &&
+    !taskDateOf(task) &&
+    !taskDeadlineOf(task)
+  if (!marks.length || addsLine) return null
   return (
     <span data-task-meta="" className={classNames("task-meta", className)}>
       {marks}
