@@ -60,6 +60,8 @@ const ownLook = `
 .dialog-body .hostname { display: none; }
 .dialog-body .about .name { align-items: center; margin: 0; font-size: 1rem; font-weight: 600; }
 .dialog-body .about { align-items: center; align-self: center; grid-template-rows: auto; }
+/* As the icon beside it has. */
+.install-dialog.chrome .about { margin-top: 10px; }
 .dialog-body .app-description { color: var(--muted-foreground); }
 .dialog-body .material-button { font: inherit; font-size: 0.875rem; font-weight: 500; text-transform: none; box-shadow: none; }
 .dialog-body .material-button.primary { background: var(--primary); color: var(--primary-foreground); border-radius: var(--radius-md); }
