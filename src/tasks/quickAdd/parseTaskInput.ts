@@ -179,16 +179,24 @@ interface Scan {
   readonly found: Found
 }
 
-/**
- * Whether a word can begin here. Phrases separate words, and so do all signs except Latin letters and
- * digits: "给Tom明天打电话" has two words, but "5周三" isn't a day. "八九点" and "两三天后" are vague, and
- * not nine o'clock or in three days; "版本周五发布" has no "本周五".
- */
+/** Two signs of one word: no phrase begins with the second. */
+const withinWord = new RegExp(
+  [
+    // "overdue" and "5周三", but not "给Tom明天打电话" and "302下午3点".
+    "^[a-z\\d][\\s!-~]",
+    "^\\d[^今明后大下上中早晚凌清傍深半每截]",
+    // "版本周五发布" has no "本周五".
+    "^[版课成样剧]本",
+    // "八九点", "两三天后" and "早晚" are vague.
+    "^(?:一[二两]|[二两]三|三[四五]|四五|五六|六七|七八|八九|早晚)",
+  ].join("|"),
+  "i",
+)
+
+/** Whether a word can begin here, as it can right behind a phrase. */
 const isWordStart = ({ text, tokens }: Scan, at: number): boolean =>
   (at === (tokens.at(-1)?.end ?? 0) && text.charAt(at) !== " ") ||
-  !/^(?:[a-z\d][\s!-~]|\d[^今明后大下上中早晚凌清傍深半每截]|[版课成样剧]本|一[二两]|[二两]三|三[四五]|四五|五六|六七|七八|八九|早晚)/i.test(
-    text.slice(at - 1, at + 1),
-  )
+  !withinWord.test(text.slice(at - 1, at + 1))
 
 const partLength = (part: RegExp, text: string, at: number): number =>
   matchAt(part, text, at)?.[0].length ?? 0
