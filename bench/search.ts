@@ -4,6 +4,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { createRandom } from "../harness/random.ts"
 import { createStarterSpace } from "../server/accounts/starterSpace.ts"
+import { createBreaks } from "../server/fairness/turns.ts"
 import { liveNotesOf, type Reader } from "../server/read/liveNotes.ts"
 import { notesWithContent } from "../server/read/notePreviews.ts"
 import { relatedNotes } from "../server/read/relatedNotes.ts"
@@ -76,7 +77,8 @@ const watchTurns = () => {
 export const run = async (): Promise<Figure[]> => {
   const folder = mkdtempSync(join(tmpdir(), "morvi-search-"))
   const store = openStore(folder)
-  const reader: Reader = { store, account: { id: "reader", name: "reader" } }
+  const account = { id: "reader", name: "reader" }
+  const reader: Reader = { store, account, takeBreak: createBreaks() }
   createStarterSpace(store, reader.account, "en")
   fill(store, spacesOfUser(store, reader.account.id)[0]!)
 
@@ -113,7 +115,7 @@ export const run = async (): Promise<Figure[]> => {
   const mention = { objectId: "", names: ["violin", "小提琴"], longerNames: [], limit: 500 }
   await measure("unlinked mentions", () => unlinkedMentions(reader, mention))
   await measure("related notes", () => relatedNotes(reader, notes[0]!.id, 10))
-  await measure("notes with content", () => notesWithContent(store, notes))
+  await measure("notes with content", () => notesWithContent(reader, notes))
   store.close()
   rmSync(folder, { recursive: true })
   return figures

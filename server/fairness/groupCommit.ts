@@ -1,4 +1,5 @@
 import { perStore, type Store } from "../store/openStore.ts"
+import type { TakeBreak } from "./turns.ts"
 
 /**
  * Long work that can be interrupted at each `yield`. The changes before it are then stored already, so the
@@ -10,6 +11,13 @@ export type Steps<T> = Generator<void, T, void>
 export const finish = <T>(steps: Steps<T>): T => {
   let step = steps.next()
   while (!step.done) step = steps.next()
+  return step.value
+}
+
+/** Runs all steps of work that only reads, with breaks in between. */
+export const readWithBreaks = async <T>(steps: Steps<T>, takeBreak: TakeBreak): Promise<T> => {
+  let step = steps.next()
+  for (; !step.done; step = steps.next()) await takeBreak()
   return step.value
 }
 

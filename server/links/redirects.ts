@@ -7,6 +7,7 @@ import type { Values } from "../upload/checkRowOp.ts"
 import type { RowDraft } from "../upload/rowDraft.ts"
 import { isObjectThere, isRowThere, type Upload } from "../upload/uploadSession.ts"
 import { linksOf } from "./blockRefs.ts"
+import { objectsNaming } from "./namingObjects.ts"
 
 /**
  * Makes links follow a note that was merged into another one. The device that merges changes both notes
@@ -41,11 +42,6 @@ const statements = perStore(({ db }) => ({
   linkingBlocks: db
     .prepare<[string], string>(
       "SELECT DISTINCT block_id FROM refs WHERE target_id = ? AND target_type = 'object'",
-    )
-    .pluck(),
-  mentioningObjects: db
-    .prepare<[string, string], string>(
-      `SELECT id FROM objects WHERE space_id = ? AND purged_at IS NULL AND instr(properties, ?) > 0`,
     )
     .pluck(),
   keepTrace: db.prepare<[string, string, string]>(
@@ -212,7 +208,7 @@ export function* findStaleLinks({ rows, store }: Upload): Steps<readonly StaleLi
     found.push({
       redirectId: after.id,
       blockIds: sql.linkingBlocks.all(after.id),
-      objectIds: sql.mentioningObjects.all(String(after.space_id), after.id),
+      objectIds: yield* objectsNaming(store, String(after.space_id), after.id),
     })
   }
   return found

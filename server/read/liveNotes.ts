@@ -1,12 +1,14 @@
 import type { TitleOf } from "#model/content/contentText.ts"
 import type { Account } from "../accounts/accounts.ts"
-import { createBreaks } from "../fairness/turns.ts"
+import type { TakeBreak } from "../fairness/turns.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 
 /** The account whose notes are read. */
 export interface Reader {
   readonly store: Store
   readonly account: Account
+  /** Called again and again, so that long reading goes on in turns with that of other accounts. */
+  readonly takeBreak: TakeBreak
 }
 
 /** An object of the account that is neither deleted nor in the trash. */
@@ -44,8 +46,10 @@ const byLastEdit = (a: StoredNote, b: StoredNote): number =>
   a.updated_at > b.updated_at || (a.updated_at === b.updated_at && a.id < b.id) ? -1 : 1
 
 /** Merges sorted lists. Sorting a hundred thousand notes at once would keep other requests waiting. */
-const mergeSorted = async (lists: StoredNote[][]): Promise<readonly StoredNote[]> => {
-  const takeBreak = createBreaks()
+const mergeSorted = async (
+  lists: StoredNote[][],
+  takeBreak: TakeBreak,
+): Promise<readonly StoredNote[]> => {
   while (lists.length > 1) {
     const [a, b] = lists.splice(0, 2) as [StoredNote[], StoredNote[]]
     const merged: StoredNote[] = []
@@ -62,9 +66,12 @@ const mergeSorted = async (lists: StoredNote[][]): Promise<readonly StoredNote[]
 }
 
 /** All notes of the account, the last edited first. */
-export const liveNotesOf = async ({ store, account }: Reader): Promise<readonly LiveNote[]> => {
+export const liveNotesOf = async ({
+  store,
+  account,
+  takeBreak,
+}: Reader): Promise<readonly LiveNote[]> => {
   const sql = statements(store)
-  const takeBreak = createBreaks()
   const pieces: StoredNote[][] = []
   for (const spaceId of sql.spaces.all(account.id)) {
     for (let piece = sql.notes.all(spaceId, 0); piece.length > 0; ) {
@@ -74,12 +81,14 @@ export const liveNotesOf = async ({ store, account }: Reader): Promise<readonly 
       piece = sql.notes.all(spaceId, last)
     }
   }
-  return mergeSorted(pieces)
+  return mergeSorted(pieces, takeBreak)
 }
 
 /** Returns a function that finds the title of a note by its id. */
-export const titlesOf = async (notes: readonly LiveNote[]): Promise<TitleOf> => {
-  const takeBreak = createBreaks()
+export const titlesOf = async (
+  { takeBreak }: Reader,
+  notes: readonly LiveNote[],
+): Promise<TitleOf> => {
   const titles = new Map<string, string>()
   for (const [at, { id, title }] of notes.entries()) {
     if (at % pieceNotes === 0) await takeBreak()

@@ -2,10 +2,9 @@ import { hasBodyContent } from "#model/blocks/treeReading.ts"
 import { contentSearchText, linkText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
-import { createBreaks } from "../fairness/turns.ts"
 import type { Row } from "../store/buckets.ts"
-import { perStore, type Store } from "../store/openStore.ts"
-import type { LiveNote } from "./liveNotes.ts"
+import { perStore } from "../store/openStore.ts"
+import type { LiveNote, Reader } from "./liveNotes.ts"
 import { readContent } from "./noteTexts.ts"
 
 export interface PreviewLine {
@@ -13,13 +12,22 @@ export interface PreviewLine {
   readonly text: string
 }
 
+/** Of a longer note only the lines that were written first are looked at, since others wait meanwhile. */
+const mostLines = 20_000
+
 const statements = perStore(({ db }) => {
   const ofNote = `FROM blocks
     WHERE object_id = ? AND deleted_at IS NULL AND coalesce(part, 'notes') = 'notes'`
   return {
-    any: db.prepare<[string], Row>(`SELECT id, kind, content ${ofNote}`),
+    next: db.prepare<[string, number], Row & { readonly place: number }>(
+      `SELECT rowid AS place, id, kind, content ${ofNote} AND rowid > ? ORDER BY rowid LIMIT 1`,
+    ),
     // Without the content, since a preview needs that of a few blocks only.
-    inOrder: db.prepare<[string], Row>(`SELECT id, parent_id, kind ${ofNote} ORDER BY sort_key`),
+    inOrder: db.prepare<[string], Row>(
+      `SELECT id, parent_id, kind FROM (
+         SELECT id, parent_id, kind, sort_key ${ofNote} LIMIT ${mostLines}
+       ) ORDER BY sort_key`,
+    ),
     content: db.prepare<[string], string>("SELECT content FROM blocks WHERE id = ?").pluck(),
   }
 })
@@ -31,11 +39,11 @@ const kindOf = ({ kind }: Row): string => (typeof kind === "string" ? kind : "te
 
 /** The first lines of a note, with links as the titles of the linked notes. */
 export const previewLines = async (
-  store: Store,
+  { store, takeBreak }: Reader,
   objectId: string,
   max: number,
 ): Promise<PreviewLine[]> => {
-  const takeBreak = createBreaks()
+  await takeBreak()
   const sql = statements(store)
   const blocks = sql.inOrder.all(objectId)
   const children = groupBy(blocks, block => (block.parent_id ?? null) as string | null)
@@ -70,23 +78,23 @@ export const previewLines = async (
   return lines
 }
 
-const hasWrittenBody = (store: Store, objectId: string): boolean => {
-  for (const block of statements(store).any.iterate(objectId)) {
+const hasWrittenBody = async ({ store, takeBreak }: Reader, objectId: string): Promise<boolean> => {
+  const { next } = statements(store)
+  for (let block = next.get(objectId, 0); block; block = next.get(objectId, block.place)) {
     if (hasBodyContent({ kind: kindOf(block), content: readContent(block.content) })) return true
+    await takeBreak()
   }
   return false
 }
 
 /** The ids of the notes that have any content. */
 export const notesWithContent = async (
-  store: Store,
+  reader: Reader,
   notes: readonly LiveNote[],
 ): Promise<string[]> => {
-  const takeBreak = createBreaks()
   const written: string[] = []
   for (const { id } of notes) {
-    await takeBreak()
-    if (hasWrittenBody(store, id)) written.push(id)
+    if (await hasWrittenBody(reader, id)) written.push(id)
   }
   return written
 }

@@ -87,9 +87,12 @@ const toText = ({ id, content, kind, props }: StoredText): KeptText[] => {
  */
 const limits = { ofAccount: 40_000_000, ofAll: 120_000_000, ofNote: 1_000_000, ofPiece: 200_000 }
 
+/** For the objects of a line, in characters. */
+const lineSize = 100
+
 /** The memory for a text, in characters, with some for its objects and for the version with titles. */
 const sizeOf = ({ text, plain, withTitles }: KeptText): number =>
-  (withTitles ? 4 : 1) * text.length + (plain === text ? 0 : plain.length) + 100
+  (withTitles ? 4 : 1) * text.length + (plain === text ? 0 : plain.length) + lineSize
 
 /** The notes of one account that are in memory. */
 interface Holding {
@@ -217,6 +220,8 @@ export function* textsOf(
   while (ids.length > 0) {
     for (const { id } of ids) {
       const block = sql.one.get(id)
+      // Thousands of empty lines take their time, too.
+      size += lineSize
       for (const text of block ? toText(block) : []) {
         piece.push(text)
         size += sizeOf(text)
@@ -246,10 +251,9 @@ const usersOf = perStore(store => {
 
 /** Reads an account's notes into memory until the limit is reached. */
 const readAhead = async (reader: Reader): Promise<void> => {
-  const { store } = reader
-  const takeBreak = createBreaks(undefined, backgroundStretchMs)
+  const { store, takeBreak } = reader
   const notes = await liveNotesOf(reader)
-  const titleOf = await titlesOf(notes)
+  const titleOf = await titlesOf(reader, notes)
   for (const { id } of notes) {
     await takeBreak()
     if (!store.db.open) return
@@ -275,7 +279,8 @@ export const keepTextsFor = (store: Store, account: Account): void => {
   // One account after another, since all devices return at once after a restart.
   turns
     .take("reading", async () => {
-      if (store.db.open) await readAhead({ store, account })
+      const takeBreak = createBreaks(undefined, backgroundStretchMs)
+      if (store.db.open) await readAhead({ store, account, takeBreak })
     })
     // A search that meets the same error reports it. Uncaught, it would end the server.
     .catch(error => console.error("texts", account.id, error))

@@ -5,9 +5,12 @@ import { join } from "node:path"
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { signInAt } from "../../harness/testClient.ts"
+import { createBreaks } from "../fairness/turns.ts"
 import { type RunningServer, startServer } from "../startServer.ts"
 import type { Row } from "../store/buckets.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
+import { chosenNotes } from "./liveNotes.ts"
+import { notesWithContent } from "./notePreviews.ts"
 import { keepTextsFor } from "./noteTexts.ts"
 import { countHits } from "./searchNotes.ts"
 
@@ -470,7 +473,8 @@ test("the first search leaves others their turn, and texts of an account that is
       return id
     }),
   )
-  const count = async (query: string) => (await countHits({ store, account }, query)).length
+  const count = async (query: string) =>
+    (await countHits({ store, account, takeBreak: createBreaks() }, query)).length
   let turns = 0
   const timer = setInterval(() => turns++, 0)
   expect(await count("line 7")).toBe(100)
@@ -488,4 +492,27 @@ test("the first search leaves others their turn, and texts of an account that is
   vi.advanceTimersByTime(3_700_000)
   vi.useRealTimers()
   expect(await count("line 7")).toBe(99)
+})
+
+test("a note with thousands of empty lines leaves others their turn", async () => {
+  const { store } = server
+  const account = { id: randomUUID(), name: "Di" }
+  const spaceId = addSpace(account.id)
+  const { id } = store.transaction(() => {
+    const note = writeNote("Empty", [], { space_id: spaceId })
+    for (let line = 0; line < 20_000; line++) writeBlock(note.id, "")
+    return note
+  })
+  const reader = { store, account, takeBreak: createBreaks() }
+  let turns = 0
+  const timer = setInterval(() => turns++, 0)
+  const turnsIn = async (work: Promise<unknown>) => {
+    turns = 0
+    await work
+    return turns
+  }
+  const found = await turnsIn(countHits(reader, "line"))
+  const written = await turnsIn(notesWithContent(reader, await chosenNotes(reader, [id])))
+  clearInterval(timer)
+  expect(Math.min(found, written)).toBeGreaterThan(1)
 })

@@ -1,6 +1,6 @@
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { ownerOf } from "../fairness/owners.ts"
-import { answerInTurn, createBreaks } from "../fairness/turns.ts"
+import { answerInTurn } from "../fairness/turns.ts"
 import type { Route } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import { failure, json } from "../http/reply.ts"
@@ -78,21 +78,19 @@ const answers: Readonly<Record<string, (reader: Reader, question: Question) => u
   previews: async (reader, question) => {
     const max = question.count("max", 20)
     const previews: Record<string, readonly PreviewLine[]> = {}
-    const takeBreak = createBreaks()
     for (const { id } of await chosenNotes(reader, question.texts("objectIds", mostNotes))) {
-      await takeBreak()
-      previews[id] = await previewLines(reader.store, id, max)
+      previews[id] = await previewLines(reader, id, max)
     }
     return { previews }
   },
   "calendar-content": async (reader, question) => {
     const notes = await chosenNotes(reader, question.texts("objectIds", mostNotes))
-    return { ids: await notesWithContent(reader.store, notes) }
+    return { ids: await notesWithContent(reader, notes) }
   },
   related: (reader, question) =>
     relatedNotes(reader, question.text("objectId"), question.count("limit", 50)),
   "notes-with-content": async reader => ({
-    objectIds: await notesWithContent(reader.store, await liveNotesOf(reader)),
+    objectIds: await notesWithContent(reader, await liveNotesOf(reader)),
   }),
 }
 
@@ -102,8 +100,8 @@ export const readRoutes: readonly Route[] = Object.entries(answers).map(([name, 
   handle: async ({ request, store, account }) => {
     const question = new Question(await readJson(request))
     return json(
-      await answerInTurn(ownerOf(store, account.id), name, async () =>
-        answer({ store, account }, question),
+      await answerInTurn(ownerOf(store, account.id), name, async takeBreak =>
+        answer({ store, account, takeBreak }, question),
       ),
     )
   },

@@ -1,7 +1,8 @@
 import { beginsSpaced } from "#model/find/wordBounds.ts"
 import { classIds, datedKeys, legacyPeriodClassIds } from "#model/objects/builtinClasses.ts"
 import { searchKey } from "#model/titles/titleKeys.ts"
-import { createBreaks } from "../fairness/turns.ts"
+import { readWithBreaks } from "../fairness/groupCommit.ts"
+import { objectsNaming } from "../links/namingObjects.ts"
 import { perStore } from "../store/openStore.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { previewLines } from "./notePreviews.ts"
@@ -42,12 +43,6 @@ const statements = perStore(({ db }) => ({
     .prepare<[string], string>(
       `SELECT value FROM objects, json_each(objects.properties, '$.tags')
        WHERE objects.id = ? AND json_each.type = 'text'`,
-    )
-    .pluck(),
-  tagged: db
-    .prepare<[string, string], string>(
-      `SELECT id FROM objects WHERE space_id = (SELECT space_id FROM objects WHERE id = ?)
-         AND instr(properties, ?) > 0`,
     )
     .pluck(),
 }))
@@ -98,7 +93,6 @@ const countLines = async (
   notes: readonly LiveNote[],
   words: readonly string[],
 ): Promise<LinesOfNotes> => {
-  const takeBreak = createBreaks()
   const having = words.map(() => new Map<string, number>())
   const lengths = new Map<string, number>()
   let total = 0
@@ -111,7 +105,7 @@ const countLines = async (
       })
       lengths.set(id, (lengths.get(id) ?? 0) + texts.length)
       total += texts.length
-      await takeBreak()
+      await reader.takeBreak()
     }
   }
   const average = total / lengths.size || 1
@@ -134,7 +128,7 @@ export const relatedNotes = async (
   objectId: string,
   limit: number,
 ): Promise<RelatedAnswer> => {
-  const { store } = reader
+  const { store, takeBreak } = reader
   const sql = statements(store)
   const notes = await liveNotesOf(reader)
   const self = notes.find(({ id }) => id === objectId)
@@ -164,17 +158,17 @@ export const relatedNotes = async (
     sql.sources
       .all(id, objectId)
       .map(source => [source, enoughShared * weightOfLines(1, lengthOf(source))] as const)
-  const takeBreak = createBreaks()
   for (const id of new Set([...targets, ...sources])) share(new Map([[id, enoughShared]]))
   const ownTags = new Set(tags)
+  const spaceId = String(store.readRow("objects", objectId)?.space_id)
   for (const id of targets) {
     if (ownTags.has(id)) continue
     share(new Map(linking(id)))
     await takeBreak()
   }
   for (const id of ownTags) {
-    const tagged = sql.tagged.all(objectId, id).map(other => [other, enoughShared] as const)
-    share(new Map([...linking(id), ...tagged]))
+    const tagged = await readWithBreaks(objectsNaming(store, spaceId, id), takeBreak)
+    share(new Map([...linking(id), ...tagged.map(other => [other, enoughShared] as const)]))
     await takeBreak()
   }
   for (const counts of having) {
@@ -191,7 +185,7 @@ export const relatedNotes = async (
     .slice(0, limit)
   const items: RelatedAnswer["items"][number][] = []
   for (const item of related) {
-    const lines = await previewLines(store, item.objectId, 2)
+    const lines = await previewLines(reader, item.objectId, 2)
     items.push({ ...item, preview: lines.map(({ text }) => text).join(" · ") })
   }
   return { status: "ready", items }

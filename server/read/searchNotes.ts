@@ -11,7 +11,6 @@ import {
 } from "#model/find/lineSearch.ts"
 import { blockSearchText } from "#model/links/mediaFiles.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
-import { createBreaks } from "../fairness/turns.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { type LiveNote, liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
@@ -107,13 +106,12 @@ export const withAncestors = ({ store }: Reader, rows: readonly BlockHit[]): Hit
 
 /** Returns a function that finds the lines of a note for a query, the last changed first. */
 const hitFinder = (reader: Reader, search: LineSearch, titleOf: TitleOf) => {
-  const takeBreak = createBreaks()
   return async (note: LiveNote): Promise<FoundLines<BlockText>> => {
     const pieces: FoundLines<BlockText>[] = []
     for (const texts of textsOf(reader, note.id)) {
       const lines = texts.map(text => text.withTitles?.(titleOf) ?? text)
       pieces.push(search.find(lines, note.title))
-      await takeBreak()
+      await reader.takeBreak()
     }
     const areApart = pieces.every(piece => piece.areApart)
     const found = pieces.filter(piece => piece.areApart === areApart)
@@ -138,7 +136,7 @@ export const searchBlocks = async (
 ): Promise<readonly BlockHit[]> => {
   const notes = await liveNotesOf(reader)
   const search = createLineSearch(query)
-  const hitsIn = hitFinder(reader, search, await titlesOf(notes))
+  const hitsIn = hitFinder(reader, search, await titlesOf(reader, notes))
   /** For each rank the first hits of every note, and behind them the others. */
   const ranks = Array.from({ length: lastRank + 1 }, () => ({
     first: [] as [string, LiveNote][],
@@ -169,7 +167,7 @@ export interface NoteHits {
 export const countHits = async (reader: Reader, query: string): Promise<NoteHits[]> => {
   const notes = await liveNotesOf(reader)
   const search = createLineSearch(query)
-  const hitsIn = hitFinder(reader, search, await titlesOf(notes))
+  const hitsIn = hitFinder(reader, search, await titlesOf(reader, notes))
   const counts: NoteHits[] = []
   for (const note of notes) {
     const { lines, areApart } = await hitsIn(note)
@@ -188,7 +186,7 @@ export const searchInNotes = async (
   perNote: number,
 ): Promise<HitsInContext> => {
   const search = createLineSearch(query)
-  const hitsIn = hitFinder(reader, search, await titlesOf(await liveNotesOf(reader)))
+  const hitsIn = hitFinder(reader, search, await titlesOf(reader, await liveNotesOf(reader)))
   const hits: [string, LiveNote][] = []
   for (const note of notes) {
     const { lines, areApart } = await hitsIn(note)

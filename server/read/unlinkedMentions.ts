@@ -3,7 +3,8 @@ import { collapseSpace } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { mentionSearch } from "#model/find/mentions.ts"
 import { searchKey } from "#model/titles/titleKeys.ts"
-import { createBreaks, type TakeBreak } from "../fairness/turns.ts"
+import { readWithBreaks } from "../fairness/groupCommit.ts"
+import type { TakeBreak } from "../fairness/turns.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { type BlockText, readContent, textsOf } from "./noteTexts.ts"
 import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./searchNotes.ts"
@@ -18,10 +19,7 @@ const isMentioned = async (
     await takeBreak()
     if (node.type !== "text") continue
     if (node.marks?.some(({ type }) => type === "link" || type === "code")) continue
-    const steps = search(node.text, name)
-    let step = steps.next()
-    for (; !step.done; step = steps.next()) await takeBreak()
-    if (step.value) return true
+    if (await readWithBreaks(search(node.text, name), takeBreak)) return true
   }
   return false
 }
@@ -44,7 +42,7 @@ export const unlinkedMentions = async (
   reader: Reader,
   { objectId, names, longerNames, limit }: MentionQuestion,
 ): Promise<HitsInContext> => {
-  const { store } = reader
+  const { store, takeBreak } = reader
   const search = mentionSearch(longerNames.filter(name => name.length <= longestName))
   // If two names overlap in a text, the longer one is meant.
   const wanted = [...new Set(names)]
@@ -52,7 +50,6 @@ export const unlinkedMentions = async (
     .filter(({ text }) => text !== "" && text.length <= longestName)
     .sort((a, b) => b.text.length - a.text.length)
   const rows: (BlockHit & { readonly name: string })[] = []
-  const takeBreak = createBreaks()
   const findName = async ({ id, text }: BlockText, note: LiveNote) => {
     let hit: BlockHit | null = null
     let content: InlineContent = []
