@@ -74,7 +74,9 @@ const widthsIn = ({ clientWidth }: Element) => ({
 /** Shows a small tree as a whole. Of a large tree it shows the root, and as much as fits beside it. */
 const showReadable = async (made: Markmap): Promise<void> => {
   const { data, rect } = made.state
-  const { width, height } = made.svg.node()!.getBoundingClientRect()
+  const element = made.svg.node()!
+  const { width, height } = element.getBoundingClientRect()
+  element.parentElement!.style.setProperty("--tree-height", `${rect.y2 - rect.y1}px`)
   const scale = Math.min(width / (rect.x2 - rect.x1), height / (rect.y2 - rect.y1))
   if (!data || scale >= smallestScale) return made.fit()
   const root = data.state.rect
@@ -199,7 +201,8 @@ export const TreeMindMap = ({
         className="tree-canvas"
       />
       {!root.children.length && (
-        <p className="absolute inset-x-6 top-1/2 mt-8 text-center text-muted-foreground">
+        // Below the title, which can have many lines.
+        <p className="absolute inset-x-6 top-1/2 mt-[calc(var(--tree-height,0px)*0.6+16px)] text-center text-muted-foreground">
           {translate("treeView.thisNoteHasNoHeadingsOrWikilinks")}
         </p>
       )}
