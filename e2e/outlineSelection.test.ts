@@ -430,6 +430,20 @@ test("words take the place of selected lines as one step, and single keys are co
   for (const key of ["Escape", "Escape"]) await page.keyboard.press(key)
 })
 
+test("a word right behind Escape goes on in the line, and replaces nothing", async () => {
+  await showNote("Typed over")
+  const devtools = await page.context().newCDPSession(page)
+  for (const text of [" and", "dawn"]) {
+    await row("b").locator("[data-block-text]").click()
+    for (const key of ["End", "Escape"]) await page.keyboard.press(key)
+    await expectSelected("b")
+    await typeAtPace(devtools, text, 80)
+    await expectLines("a", `b${text}`, "c", "d", "e")
+    await page.keyboard.press("Control+z")
+    await expectLines(...plan)
+  }
+})
+
 test("selected blocks that are out of sight are safe from keys", async () => {
   await showNote("Levels")
   const before = await lines()

@@ -23,6 +23,7 @@ import {
   dropWaitingKeys,
   isWaitingKey,
   replaceLinesByText,
+  returnToLeftLine,
   runWaitingKeys,
 } from "#outline/selection/wordsOverLines.ts"
 import { keepFocusAtPresses, pressedControls } from "#shared/controls/pressedButtons.ts"
@@ -106,7 +107,14 @@ const onKey = (event: KeyboardEvent): void => {
   }
   const letters = currentLetters()
   const overLines = repeat ? "" : wordOverLines(letters, pressed)
-  const isHeldBack = Boolean(overLines) || isStray(letters, pressed)
+  // After Escape, a blank goes on with the text, where it would scroll the page otherwise.
+  const isBack =
+    !overLines &&
+    key === " " &&
+    pressed.on === "lines" &&
+    !pressed.isCombination &&
+    returnToLeftLine(outlineStore.getState().selection)
+  const isHeldBack = Boolean(overLines) || isBack || isStray(letters, pressed)
   if (isHeldBack) {
     event.stopImmediatePropagation()
     dropWaitingKeys()

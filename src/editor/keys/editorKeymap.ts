@@ -37,6 +37,7 @@ import {
 import { runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { isMacPlatform } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
+import { selectLeftLine } from "../nextWord/leftLine.ts"
 import { columnOf, isCaretOnEdgeLine } from "../surface/caret.ts"
 import { contentBetween, textEnd } from "../surface/editorText.ts"
 import { breakLine, dispatchConversion, linkAddressAtCaret } from "../surface/inputRules.ts"
@@ -355,7 +356,7 @@ const markdownRules: readonly KeyRule[] = [
 /** The rules for table cells. They include all keys, since rules for blocks don't apply there. */
 const cellRules: readonly KeyRule[] = [
   { key: ["ArrowUp", "ArrowDown"], held: "none", do: leaveCell },
-  { key: "Escape", do: selectBlock },
+  { key: "Escape", do: ({ id }) => selectLeftLine(id) },
   {
     key: "Enter",
     do: press => (press.mod ? leaveMedia(press) : breakLine(press.view, press.state.tr)),
@@ -394,7 +395,7 @@ const outlineRules: readonly KeyRule[] = [
   { key: "ArrowRight", held: "none", at: "end", do: press => enterNeighbour(press, "start") },
   // Otherwise the browser would move the caret to the end of the block.
   { key: ["PageUp", "PageDown"], held: "none", do: turnPage },
-  { key: "Escape", do: selectBlock },
+  { key: "Escape", do: ({ id }) => selectLeftLine(id) },
 ]
 
 const rulesOfKind = ({ kind, cell }: KeyPress): readonly KeyRule[] => {

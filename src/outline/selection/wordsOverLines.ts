@@ -9,10 +9,18 @@ import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { endsSequence, singleKeyShortcutId } from "#core/navigation/keys/shortcutKeys.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref } from "#data/prefs/preference.ts"
+import { caretBeforeEscape } from "#editor/nextWord/leftLine.ts"
 import { wordPace } from "#editor/nextWord/letters.ts"
+import { typeText } from "#editor/nextWord/typedKeys.ts"
+import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
-import { dispatchAndFocus, outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import {
+  dispatchAndFocus,
+  outlineStore,
+  setEditing,
+  setSelection,
+} from "#model/store/outlineStore.ts"
 import { redo, undo } from "#model/store/undo.ts"
 import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
@@ -110,13 +118,24 @@ const takeBack = (state: OutlineState): void => {
   if (selection) setSelection(selection, selection.pane)
 }
 
+/** Puts the caret back into the line that Escape has selected. False if the user has chosen the lines. */
+export const returnToLeftLine = (selection: OutlineState["selection"]): boolean => {
+  const caret = caretBeforeEscape(selection)
+  if (caret) flushSync(() => setEditing(caret))
+  return caret !== null
+}
+
 /**
  * Replaces the selected lines by the text, with the caret behind it. Further typing belongs
  * to the same step of undo.
  */
-export const writeOverSelected = (text: string): void => {
-  const { selection, selectedList: ids } = getState()
+export const writeOverSelected = (text: string, { selection } = getState()): void => {
   if (!selection || currentPref(readingModePref)) return
+  if (returnToLeftLine(selection)) {
+    if (activeEditor) typeText(activeEditor.view, text)
+    return
+  }
+  const { selectedList: ids } = getState()
   const op = { type: "writeOver", ids, content: textToContent(text) } as const
   flushSync(() => dispatchAndFocus(op, null, selection.pane))
 }
@@ -127,7 +146,7 @@ export const replaceLinesByText = (text: string): void => {
   before = null
   if (!state?.selection) return
   flushSync(() => takeBack(state))
-  writeOverSelected(text)
+  writeOverSelected(text, state)
 }
 
 // Words of input methods
