@@ -161,36 +161,38 @@ export const HealthHeader = ({
           </p>
         </div>
       </div>
-      <div className="mt-8 grid grid-cols-2 gap-2 md:grid-cols-3">
-        {healthItemNames.map(name => {
-          const list = listOfItem[name]
-          return (
-            <button
-              key={name}
-              type="button"
-              title={translate(`healthCheck.formula.${name}`)}
-              aria-pressed={list && list === selected}
-              disabled={!list}
-              onClick={() => list && onSelect(list)}
-              className={classNames(
-                "grid grid-cols-1 content-start gap-1 rounded-lg p-3 text-start text-sm shadow-[inset_0_0_0_1px_var(--border)] transition-colors",
-                list && "hover:bg-accent",
-              )}
-            >
-              <span className="flex items-center gap-2">
-                <span
-                  className="size-2 flex-none rounded-xs"
-                  style={{ background: colorOf(name, items[name]) }}
-                />
-                <span className="min-w-0 flex-1 font-medium">{itemLabel(name)}</span>
-                <span className="text-muted-foreground tabular-nums">
-                  {`${tenth(items[name])}/${healthItems[name].weight}`}
+      <div className="@container mt-8">
+        <div className="grid grid-cols-2 gap-2 @xl:grid-cols-3">
+          {healthItemNames.map(name => {
+            const list = listOfItem[name]
+            return (
+              <button
+                key={name}
+                type="button"
+                title={translate(`healthCheck.formula.${name}`)}
+                aria-pressed={list && list === selected}
+                disabled={!list}
+                onClick={() => list && onSelect(list)}
+                className={classNames(
+                  "grid grid-cols-1 content-start gap-1 rounded-lg p-3 text-start text-sm shadow-[inset_0_0_0_1px_var(--border)] transition-colors",
+                  list && "hover:bg-accent",
+                )}
+              >
+                <span className="flex items-center gap-2">
+                  <span
+                    className="size-2 flex-none rounded-xs"
+                    style={{ background: colorOf(name, items[name]) }}
+                  />
+                  <span className="min-w-0 flex-1 font-medium">{itemLabel(name)}</span>
+                  <span className="text-muted-foreground tabular-nums">
+                    {`${tenth(items[name])}/${healthItems[name].weight}`}
+                  </span>
                 </span>
-              </span>
-              <span className="text-compact text-muted-foreground">{adviceOf(report, name)}</span>
-            </button>
-          )
-        })}
+                <span className="text-compact text-muted-foreground">{adviceOf(report, name)}</span>
+              </button>
+            )
+          })}
+        </div>
       </div>
     </>
   )
