@@ -175,9 +175,9 @@ const columnsForTitle = (columns: readonly string[], cell: Omit<CellProps, "read
   return filled < 0 ? columns.length : filled
 }
 
-/** In a list that can't be edited, a press anywhere on the row opens the object. */
-const useRowOpening = (object: ObjectRecord, readOnly: boolean) =>
-  readOnly
+/** Where a press on a row has no other meaning, it opens the object from anywhere on the row. */
+const useRowOpening = (object: ObjectRecord, opens: boolean) =>
+  opens
     ? {
         onClick: (event: React.MouseEvent<HTMLElement>) => {
           if ((event.target as Element).closest("a, button")) return
@@ -256,7 +256,9 @@ export const ListRow = memo((props: ListRowProps) => {
   // Draws the row again on a new day, since dates may read "today".
   useToday()
   const handlers = useRowPickHandlers(object, pick)
-  const opening = useRowOpening(object, readOnly)
+  // On touch screens, rows can't be selected.
+  const opens = readOnly || !pick
+  const opening = useRowOpening(object, opens)
   const { id, title, objectClassId, properties } = object
   const hasCreated = columns.includes("created")
   const dates = [
@@ -270,7 +272,7 @@ export const ListRow = memo((props: ListRowProps) => {
     <div
       data-row={id}
       data-picked={pick?.checked ? "" : undefined}
-      className={classNames("list-row pick-host", readOnly && "cursor-pointer")}
+      className={classNames("list-row pick-host", opens && "cursor-pointer")}
       {...handlers}
       {...opening}
     >
