@@ -108,7 +108,7 @@ export const tagListRows = (
 const rowHeight = 32
 
 const columns =
-  "grid grid-cols-[1.75rem_minmax(0,1fr)_3rem_6rem] items-center gap-2 md:grid-cols-[1.75rem_minmax(0,1fr)_8rem_3.5rem_3.5rem_7rem]"
+  "grid grid-cols-[1.75rem_minmax(0,1fr)_3rem_6rem] items-center gap-2 @xl:grid-cols-[1.75rem_minmax(0,1fr)_8rem_3.5rem_3.5rem_7rem]"
 
 interface UsageBarProps {
   readonly entry: TagEntry
@@ -117,7 +117,7 @@ interface UsageBarProps {
 }
 
 const UsageBar = ({ entry: { total }, most }: UsageBarProps) => (
-  <span className="flex h-1.5 overflow-hidden rounded-full bg-muted max-md:hidden">
+  <span className="flex h-1.5 overflow-hidden rounded-full bg-muted @max-xl:hidden">
     <span className="bg-type-tag-text" style={{ width: `${(total.whole / most) * 100}%` }} />
     <span
       className="bg-type-tag-text opacity-40"
@@ -176,7 +176,7 @@ const Row = ({ row, entry, most, checked, onPick, onOpen }: RowProps) => {
       </span>
       <UsageBar entry={entry} most={most} />
       <span className="text-end tabular-nums">{formatNumber(total.notes)}</span>
-      <span className="text-end text-muted-foreground tabular-nums max-md:hidden">
+      <span className="text-end text-muted-foreground tabular-nums @max-xl:hidden">
         {formatNumber(total.inlineBlocks)}
       </span>
       <span className="truncate text-end text-muted-foreground">
@@ -279,46 +279,48 @@ export const TagList = ({ roots, sort, query }: TagListProps) => {
   }
   return (
     <div data-tag-list="" className="text-sm">
-      <div
-        className={classNames(
-          columns,
-          "h-8 border-b border-border px-1.5 text-xs text-muted-foreground",
+      <div className="@container">
+        <div
+          className={classNames(
+            columns,
+            "h-8 border-b border-border px-1.5 text-xs text-muted-foreground",
+          )}
+        >
+          <Checkbox
+            aria-label={translate("tagList.selectAll")}
+            checked={triState(selected, ids) || (chosen.length > 0 && "indeterminate")}
+            onCheckedChange={isOn => (isOn === true ? setAll(true) : clear())}
+          />
+          <span>{translate("tagList.tag")}</span>
+          <span className="@max-xl:hidden">{translate("tagList.usage")}</span>
+          <span className="text-end">{translate("tagWall.sortCount")}</span>
+          <span className="text-end @max-xl:hidden">{translate("tagList.inline")}</span>
+          <span className="text-end">{translate("tagWall.sortRecent")}</span>
+        </div>
+        {rows.length ? (
+          <ul ref={ref} data-row-count={rows.length} className="pt-1">
+            <li aria-hidden style={{ height: before }} />
+            {items.map(({ index }) => {
+              const row = rows[index]!
+              const { id } = row.entry.tag
+              return (
+                <Row
+                  key={id}
+                  row={row}
+                  entry={row.entry}
+                  most={most}
+                  checked={selected.has(id)}
+                  onPick={withShift => pick(id, withShift)}
+                  onOpen={isOpen => toggle(id, isOpen)}
+                />
+              )
+            })}
+            <li aria-hidden style={{ height: after }} />
+          </ul>
+        ) : (
+          <p className="py-4 text-muted-foreground">{translate("tagWall.noMatch", { q: query })}</p>
         )}
-      >
-        <Checkbox
-          aria-label={translate("tagList.selectAll")}
-          checked={triState(selected, ids) || (chosen.length > 0 && "indeterminate")}
-          onCheckedChange={isOn => (isOn === true ? setAll(true) : clear())}
-        />
-        <span>{translate("tagList.tag")}</span>
-        <span className="max-md:hidden">{translate("tagList.usage")}</span>
-        <span className="text-end">{translate("tagWall.sortCount")}</span>
-        <span className="text-end max-md:hidden">{translate("tagList.inline")}</span>
-        <span className="text-end">{translate("tagWall.sortRecent")}</span>
       </div>
-      {rows.length ? (
-        <ul ref={ref} data-row-count={rows.length} className="pt-1">
-          <li aria-hidden style={{ height: before }} />
-          {items.map(({ index }) => {
-            const row = rows[index]!
-            const { id } = row.entry.tag
-            return (
-              <Row
-                key={id}
-                row={row}
-                entry={row.entry}
-                most={most}
-                checked={selected.has(id)}
-                onPick={withShift => pick(id, withShift)}
-                onOpen={isOpen => toggle(id, isOpen)}
-              />
-            )
-          })}
-          <li aria-hidden style={{ height: after }} />
-        </ul>
-      ) : (
-        <p className="py-4 text-muted-foreground">{translate("tagWall.noMatch", { q: query })}</p>
-      )}
       {chosen.length > 0 && <BulkBar ids={chosen} onClear={clear} />}
     </div>
   )
