@@ -128,10 +128,13 @@ const isOnEmptyLine = ({ doc, selection }: EditorState): boolean => {
  * which the caret has come from another one.
  */
 export const keepColumn = (view: EditorView, x: number): void => {
-  const { left, top, bottom } = shownCaret(view, view.state.selection)
+  const { selection } = view.state
+  const { left, top, bottom } = shownCaret(view, selection)
+  const place = { x, y: (top + bottom) / 2 }
   const widthOfLetter = 12
-  if (Math.abs(left - x) > widthOfLetter && !isOnEmptyLine(view.state)) {
-    const place = { x, y: (top + bottom) / 2 }
+  const isBeside = Math.abs(left - x) > widthOfLetter && !isOnEmptyLine(view.state)
+  // At the end of a shorter line, the browser still knows the column of its own block.
+  if (isBeside && positionAtPoint(view, place.x, place.y) !== selection.head) {
     placeCaret(view, place)
     chooseSideOfWrap(view, place)
   }
