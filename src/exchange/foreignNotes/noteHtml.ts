@@ -178,12 +178,21 @@ const endOfTable = (state: Parameters<BlockRule>[0], from: number, to: number): 
   return end
 }
 
+interface ChangedTables {
+  changedTables?: number
+}
+
+/** The most tables of a text that are changed, since the whole text is copied for each. */
+const mostChanged = 1000
+
 /**
  * Widens the first row of a table to its longest one, whose last cells would otherwise be left out. Bars in
  * links don't end a cell.
  */
 const wholeRows: BlockRule = (state, from, to, silent) => {
-  if (silent || from + 2 >= to) return false
+  const env: ChangedTables = state.env
+  const { changedTables: changed = 0 } = env
+  if (silent || from + 2 >= to || changed === mostChanged) return false
   const lineAt = (line: number) =>
     state.src.slice(state.bMarks[line]! + state.tShift[line]!, state.eMarks[line])
   if (!lineAt(from).includes("|") || !isDelimiterRow(lineAt(from + 1))) return false
@@ -195,16 +204,22 @@ const wholeRows: BlockRule = (state, from, to, silent) => {
   )
   const missing = rows.reduce((most, row) => Math.max(most, cellsOf(row).length), 0) - width
   if (missing > 100) return false
+  const added: string[] = []
+  let end = state.src.length
   for (const [index, row] of rows.entries()) {
     const line = from + index
-    const ends = row.replace(/(?<!\\)\|\s*$/, "")
-    const cell = ["| ", "|-"][index]
-    const whole = cell ? `${ends}${cell.repeat(missing)}|` : row
+    const cell = missing > 0 ? ["| ", "|-"][index] : undefined
+    const whole = cell ? `${row.replace(/(?<!\\)\|\s*$/, "")}${cell.repeat(missing)}|` : row
     if (whole === lineAt(line)) continue
     // The parser reads lines by their places in the text.
-    state.bMarks[line] = state.src.length + 1 - state.tShift[line]!
-    state.src += `\n${whole}`
-    state.eMarks[line] = state.src.length
+    state.bMarks[line] = end + 1 - state.tShift[line]!
+    end += 1 + whole.length
+    state.eMarks[line] = end
+    added.push(`\n${whole}`)
+  }
+  if (added.length > 0) {
+    state.src += added.join("")
+    env.changedTables = changed + 1
   }
   return false
 }
