@@ -218,6 +218,23 @@ test("a word right behind an Enter that only closed a list begins the next line"
   expect(lines).toMatchObject(texts.map(text => ({ text })))
 })
 
+test("behind a tag that was typed to its end, a word right behind Enter begins the next line", async () => {
+  await edit([])
+  await type("Salt #shop")
+  await press("ArrowDown", "Enter")
+  for (const [typed, next] of [
+    [" Buy #sho", "!"],
+    [" Milk #shop", "Eggs"],
+  ] as const) {
+    await type(typed)
+    await press("Enter")
+    await type(next)
+  }
+  const [first, second] = await playground.read()
+  expect(first!.content.filter(({ type }) => type === "wikiLink")).toHaveLength(3)
+  expect(second!.content).toEqual([text("Eggs")])
+})
+
 test("a backquote that is a dead key makes the selected text code, and a letter with it takes its place", async () => {
   await edit([text("see the word")])
   await press("Control+Shift+ArrowLeft")

@@ -8,11 +8,11 @@ import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { pressKey } from "../nextWord/typedKeys.ts"
 import { textEnd } from "../surface/editorText.ts"
 
-/** The editor's state right after an Enter that changed nothing. */
-let idleState: EditorState | null = null
+/** The editor's state right after an Enter that changed nothing, or only the look of a tag. */
+let idle: { readonly state: EditorState; readonly isTag: boolean } | null = null
 
-export const rememberIdleEnter = ({ state }: EditorView): void => {
-  idleState = state
+export const rememberIdleEnter = ({ state }: EditorView, isTag = false): void => {
+  idle = { state, isTag }
 }
 
 /**
@@ -32,8 +32,10 @@ export const nextLineKeys = new Plugin({
   props: {
     handleKeyDown: (view, event) => {
       const { doc, selection } = view.state
-      const isBehind = view.state === idleState && selection.from === textEnd(doc)
-      if (isBehind && beginsLine(event)) pressKey(view, "Enter")
+      const isBehind = view.state === idle?.state && selection.from === textEnd(doc)
+      // In Chinese and Japanese, a sentence goes on behind a tag without a blank.
+      const isSentence = idle?.isTag && event.keyCode === 229
+      if (isBehind && !isSentence && beginsLine(event)) pressKey(view, "Enter")
       return false
     },
   },

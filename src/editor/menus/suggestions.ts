@@ -317,6 +317,12 @@ const dismiss = (view: EditorView, { kind, from }: SuggestMenu): void => {
   closeSuggestions()
 }
 
+/** Whether the name of the tag was typed to its end, in a script with blanks between its words. */
+const isWrittenOut = (item: SuggestItem, query: string): boolean =>
+  item.kind === "tag" &&
+  straightKey(item.title) === straightKey(query) &&
+  !/[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]$/u.test(query)
+
 const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
   const menu = getState()
   const { items, index, from, moreFor } = menu
@@ -328,8 +334,10 @@ const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
     setState({ index: wrapIndex(start, direction, items.length) })
   } else if (key === "ArrowLeft" || (key === "Escape" && moreFor !== null)) hideMoreTypes()
   else if (key === "Escape") dismiss(view, menu)
-  else if (item) chooseSuggestion(view, from, item)
-  else {
+  else if (item) {
+    chooseSuggestion(view, from, item)
+    if (key === "Enter" && isWrittenOut(item, menu.query)) rememberIdleEnter(view, true)
+  } else {
     // Otherwise the next letter would open the list again, and it would take the next Enter, too.
     if (menu.kind === "tag") leaveAsText(view, from)
     if (key === "Enter") rememberIdleEnter(view)
