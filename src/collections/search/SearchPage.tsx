@@ -22,6 +22,7 @@ import { HitPath } from "#outline/references/BacklinkHit.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { useHasFinePointer, useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import type { HitRow } from "#shared/objectDisplay/ClampedHit.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
@@ -243,8 +244,9 @@ export const SearchPage = () => {
       <div className="relative flex items-center">
         <Search aria-hidden className="pointer-events-none absolute start-3 size-4 opacity-60" />
         <input
+          // A phone's keyboard would cover half of the results to which one comes back.
           // biome-ignore lint/a11y/noAutofocus: People open the page to search.
-          autoFocus
+          autoFocus={!query || !hasCoarsePointerOnly()}
           type="text"
           aria-label={translate("searchPage.input")}
           placeholder={translate("searchPage.placeholder")}
@@ -327,7 +329,7 @@ export const SearchPage = () => {
                         />
                         <ObjectLink
                           objectId={object.id}
-                          className="touch-tall min-w-0 wrap-anywhere font-medium underline-offset-4 hover:underline"
+                          className="touch-tall min-w-0 wrap-anywhere touch:flex-1 font-medium underline-offset-4 hover:underline"
                         >
                           <PathTitle title={object.title} />
                         </ObjectLink>

@@ -36,7 +36,7 @@ export const BacklinkSource = ({ source, classId, title, count, places }: Backli
       <ObjectLink
         objectId={source}
         lang={title ? textLanguageHint(title) : undefined}
-        className="touch-tall min-w-0 wrap-anywhere font-medium underline-offset-4 hover:underline"
+        className="touch-tall min-w-0 wrap-anywhere touch:flex-1 font-medium underline-offset-4 hover:underline"
       >
         {title ? <PathTitle title={title} /> : source}
       </ObjectLink>
