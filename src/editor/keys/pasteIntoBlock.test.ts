@@ -37,6 +37,7 @@ const cases: readonly Case[] = [
   ["scripts are text", "«a»", "javascript:alert(1)", "javascript:alert(1)|"],
   ["paths link to files", "|", "C:\\a b.txt", "[C:\\a b.txt](file:///C:/a%20b.txt)|"],
   ["a quote takes in lines", "quote: a|d", "b\n\n- c", "quote: ab⏎c|d"],
+  ["with the bullets of a PDF", "quote: a|d", "• b\n• c\n", "quote: a• b⏎• c|d"],
   ["dates are text", "|", "12. May: a\n13. May: b", "12. May: a\n13. May: b|"],
   ["so are years", "|", "1990. 年条约\n- b", "1990. 年条约\nb|"],
   ["a heading keeps its number", "|", "## 1. Offer\n1. a", "h2: 1. Offer\nnumbered: a|"],

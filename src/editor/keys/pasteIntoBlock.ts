@@ -5,6 +5,7 @@ import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
 import { type NoteLayout, noteLayoutOf, paneNoteLayout } from "#data/objects/noteLayouts.ts"
+import { hasPrintedBullets } from "#exchange/markdown/pastedMarkdown.ts"
 import type { Block, BlockSpec } from "#model/blocks/block.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { listNumber } from "#model/blocks/listNumbers.ts"
@@ -227,6 +228,7 @@ export const pasteIntoBlock = (
   if (!read) return pasteInline(view, state, clipboard)
   const blocks = resolvePastedLinks(pastedBlocks(read, outline.trees))
   if (joiningKinds.includes(block?.kind) && blocks.length > 1 && areLines(blocks)) {
+    if (!read.native && hasPrintedBullets(text)) return pasteInline(view, state, clipboard)
     pasteLines(view, state, blocks)
     return true
   }

@@ -318,6 +318,9 @@ class OutlineDraft {
 /** A list item with its marker. A longer number is a year that begins a line of a text. */
 const listItem = /^\s*([-*+•·◦▪‣●]|\d{1,3}[.)])\s+(.*)$/
 
+/** Whether the text has bullets that are no Markdown, as in a PDF. They are left out where lines have their own. */
+export const hasPrintedBullets = (text: string): boolean => /^\s*[•·◦▪‣●]\s/m.test(text)
+
 /** "+ 200 rent" and "- 50 power" in one text are sums, whose signs must not go as those of lists do. */
 const hasSums = (text: string): boolean => /^[ \t]*\+ +\d/m.test(text) && /^[ \t]*- +\d/m.test(text)
 
