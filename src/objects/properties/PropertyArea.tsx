@@ -271,7 +271,16 @@ const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
         .filter(([, content]) => content)
         .map(([name, content], index) => (
           <Fragment key={name}>
-            {index > 0 && <span aria-hidden className="h-3 w-px bg-border" />}
+            {index > 0 && (
+              <span
+                aria-hidden
+                className={classNames(
+                  "h-3 w-px bg-border",
+                  // On a phone, the tags of a day begin a line of their own.
+                  day && name === "tags" && "max-md:hidden",
+                )}
+              />
+            )}
             {content}
           </Fragment>
         ))}
