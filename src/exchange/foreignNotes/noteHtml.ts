@@ -7,7 +7,12 @@ import cjkFriendly from "markdown-it-cjk-friendly"
 import footnotes from "markdown-it-footnote"
 import highlights from "markdown-it-mark"
 import { emphasisBegins, isBetweenDigits, isPartOfWords } from "../markdown/emphasis.ts"
-import { bracketFormulaAt, formulaAt, readFormula } from "../markdown/formulas.ts"
+import {
+  bracketFormulaAt,
+  formulaAt,
+  type OpenFormulas,
+  readFormula,
+} from "../markdown/formulas.ts"
 import { parseTypedTag, parseWikiLinkSyntax } from "../markdown/textScanners.ts"
 import { isHtmlElement } from "./htmlElements.ts"
 import { withNestedLists } from "./listIndents.ts"
@@ -94,11 +99,15 @@ const apostrophe: InlineRule = (state, silent) => {
   return true
 }
 
+type StateWithFormulas = StateInline & { openFormulas?: OpenFormulas }
+
 /** Formulas stay as they are written, as signs of Markdown have another meaning in them. */
 const formula: InlineRule = (state, silent) => {
   const { src, pos } = state
   const inBrackets = bracketFormulaAt(src, pos)
-  const inDollars = src[pos] === "$" ? formulaAt(src, pos) : null
+  const reading: StateWithFormulas = state
+  const open = (reading.openFormulas ??= new Map())
+  const inDollars = src[pos] === "$" ? formulaAt(src, pos, open) : null
   const length = inBrackets?.length ?? inDollars?.rawLength ?? 0
   const text = inBrackets?.formula ?? (length ? readFormula(src.slice(pos, pos + length)) : null)
   if (text === null) return false
@@ -113,7 +122,7 @@ const formula: InlineRule = (state, silent) => {
  * Lines that are indented at least so far and don't end a formula, by the signs that would end it. Otherwise a
  * thousand formulas without an end would each be read to the end of the text.
  */
-interface OpenFormulas {
+interface OpenFormulaLines {
   openFormulas?: Map<
     string,
     { readonly from: number; readonly to: number; readonly indent: number }
@@ -129,7 +138,7 @@ const formulaLines: BlockRule = (state, from, to, silent) => {
   if (!start) return false
   const end = start === "$$" ? "$$" : "\\]"
   if (first.includes(end, 2)) return false
-  const open = ((state.env as OpenFormulas).openFormulas ??= new Map())
+  const open = ((state.env as OpenFormulaLines).openFormulas ??= new Map())
   const indent = state.blkIndent
   const known = open.get(end)
   const isRead = known && from >= known.from && from < known.to && indent <= known.indent

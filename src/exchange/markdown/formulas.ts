@@ -8,21 +8,35 @@ type MathPiece =
       readonly rawLength: number
     }
 
-/** The offset behind the closing dollar signs, or -1. */
-const formulaEnd = (text: string, from: number, fence: string): number => {
-  for (let at = from; at < text.length; at++) {
+/** The offset of the closing dollar signs, or of the end of what was searched for them. */
+const findFence = (text: string, from: number, fence: string) => {
+  let at = from
+  for (; at < text.length; at++) {
     if (text[at] === "\\") at++
-    else if (fence === "$" && text[at] === "\n") return -1
-    else if (text.startsWith(fence, at)) return at + fence.length
+    else if (fence === "$" && text[at] === "\n") break
+    else if (text.startsWith(fence, at)) return { at, isFound: true }
   }
-  return -1
+  return { at, isFound: false }
 }
 
-export const formulaAt = (text: string, at: number) => {
+/**
+ * The parts of a text in which no formula ends, by the dollar signs that would end it. Otherwise a thousand
+ * formulas without an end would each be read to the end of the text.
+ */
+export type OpenFormulas = Map<string, { readonly from: number; readonly to: number }>
+
+export const formulaAt = (text: string, at: number, open: OpenFormulas = new Map()) => {
   const fence = text[at + 1] === "$" ? "$$" : "$"
-  const end = formulaEnd(text, at + fence.length, fence)
+  const known = open.get(fence)
+  if (known && at >= known.from && at < known.to) return null
+  const found = findFence(text, at + fence.length, fence)
+  if (!found.isFound) {
+    open.set(fence, { from: at, to: found.at })
+    return null
+  }
+  const end = found.at + fence.length
   const tex = text.slice(at + fence.length, end - fence.length)
-  if (end < 0 || !tex.trim()) return null
+  if (!tex.trim()) return null
   const display = fence === "$$"
   // A dollar sign next to a blank or before a digit belongs to a price.
   const isMoney = /^\s/.test(tex) || /\s/.test(tex.at(-1)!) || /\d/.test(text[end] ?? "")
@@ -32,11 +46,12 @@ export const formulaAt = (text: string, at: number) => {
 /** Splits a text into formulas and the text between them. The pieces cover all of the text. */
 export const splitMath = (text: string): MathPiece[] => {
   const pieces: MathPiece[] = []
+  const open: OpenFormulas = new Map()
   let plainFrom = 0
   let at = text.indexOf("$")
   while (at >= 0) {
     const isEscaped = at > plainFrom && text[at - 1] === "\\"
-    const formula = isEscaped ? null : formulaAt(text, at)
+    const formula = isEscaped ? null : formulaAt(text, at, open)
     if (formula) {
       if (at > plainFrom) pieces.push({ text: text.slice(plainFrom, at) })
       pieces.push(formula)
