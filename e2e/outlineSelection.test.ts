@@ -444,6 +444,17 @@ test("a word right behind Escape goes on in the line, and replaces nothing", asy
   }
 })
 
+test("a word behind pasted lines goes on in the last of them", async () => {
+  await showNote("Typed over")
+  await row("b").locator("[data-block-text]").click()
+  for (const key of ["Escape", "Shift+ArrowDown", "Control+c", "Control+v"]) {
+    await page.keyboard.press(key)
+  }
+  await expectLines("a", "b", "c", "b", "c", "d", "e")
+  await typeAtPace(await page.context().newCDPSession(page), "at", 80)
+  await expectLines("a", "b", "c", "b", "cat", "d", "e")
+})
+
 test("selected blocks that are out of sight are safe from keys", async () => {
   await showNote("Levels")
   const before = await lines()

@@ -21,9 +21,9 @@ import {
   delayCommand,
   delayKey,
   dropWaitingKeys,
+  goOnInUnchosen,
   isWaitingKey,
   replaceLinesByText,
-  returnToLeftLine,
   runWaitingKeys,
 } from "#outline/selection/wordsOverLines.ts"
 import { keepFocusAtPresses, pressedControls } from "#shared/controls/pressedButtons.ts"
@@ -113,7 +113,7 @@ const onKey = (event: KeyboardEvent): void => {
     key === " " &&
     pressed.on === "lines" &&
     !pressed.isCombination &&
-    returnToLeftLine(outlineStore.getState().selection)
+    goOnInUnchosen(outlineStore.getState().selection)
   const isHeldBack = Boolean(overLines) || isBack || isStray(letters, pressed)
   if (isHeldBack) {
     event.stopImmediatePropagation()

@@ -37,7 +37,7 @@ import {
 import { runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { isMacPlatform } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
-import { selectLeftLine } from "../nextWord/leftLine.ts"
+import { selectLeftLine } from "../nextWord/unchosenLines.ts"
 import { columnOf, isCaretOnEdgeLine } from "../surface/caret.ts"
 import { contentBetween, textEnd } from "../surface/editorText.ts"
 import { breakLine, dispatchConversion, linkAddressAtCaret } from "../surface/inputRules.ts"

@@ -9,9 +9,9 @@ import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { endsSequence, singleKeyShortcutId } from "#core/navigation/keys/shortcutKeys.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref } from "#data/prefs/preference.ts"
-import { caretBeforeEscape } from "#editor/nextWord/leftLine.ts"
 import { wordPace } from "#editor/nextWord/letters.ts"
 import { typeText } from "#editor/nextWord/typedKeys.ts"
+import { caretForWord } from "#editor/nextWord/unchosenLines.ts"
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
@@ -118,9 +118,9 @@ const takeBack = (state: OutlineState): void => {
   if (selection) setSelection(selection, selection.pane)
 }
 
-/** Puts the caret back into the line that Escape has selected. False if the user has chosen the lines. */
-export const returnToLeftLine = (selection: OutlineState["selection"]): boolean => {
-  const caret = caretBeforeEscape(selection)
+/** Goes on writing beside selected lines. False if the user has chosen them. */
+export const goOnInUnchosen = (selection: OutlineState["selection"]): boolean => {
+  const caret = caretForWord(selection)
   if (caret) flushSync(() => setEditing(caret))
   return caret !== null
 }
@@ -131,7 +131,7 @@ export const returnToLeftLine = (selection: OutlineState["selection"]): boolean 
  */
 export const writeOverSelected = (text: string, { selection } = getState()): void => {
   if (!selection || currentPref(readingModePref)) return
-  if (returnToLeftLine(selection)) {
+  if (goOnInUnchosen(selection)) {
     if (activeEditor) typeText(activeEditor.view, text)
     return
   }
