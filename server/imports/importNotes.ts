@@ -1,6 +1,7 @@
 /** Imports the notes of another application, after telling the user what the import will bring. */
 import { blockIdFor } from "#exchange/deterministicIds.ts"
 import { countBlocks, type ImportedImage } from "#exchange/foreignNotes/noteBlocks.ts"
+import { baseName, withoutExtension } from "#exchange/foreignNotes/noteText.ts"
 import { noonOf } from "#exchange/foreignNotes/noteTimes.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
@@ -308,7 +309,8 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
       const written = note.changedAt ?? fileTime
       const changedAt = createdAt && createdAt > written ? createdAt : written
       const object = { id, title, classId, properties }
-      notes.push({ ...object, earlierTitle: pathTitle, createdAt, changedAt, comesBack: isDeleted })
+      const earlierTitles = [pathTitle, baseName(withoutExtension(file.path))]
+      notes.push({ ...object, earlierTitles, createdAt, changedAt, comesBack: isDeleted })
     } else if (isDeleted) {
       const properties = { date: day }
       notes.push({

@@ -826,6 +826,9 @@ test("an id behind the name of a file or folder is no part of it, and its lines 
       ["Rome?", "text Forum"],
       ["Trip", "text Status: open\nCosts: 5", "text <Rome>"],
     ])
+    // As imports before 2 January 2027 called it.
+    const row = server.store!.readRow("objects", notes[1]!.id)!
+    server.store!.transaction(() => server.store!.writeRow("objects", { ...row, title: trip! }))
   }
 })
 

@@ -18,8 +18,8 @@ import type { NamedObject } from "./importNames.ts"
 import { mergeLines } from "./mergeLines.ts"
 
 export interface NewNote extends NamedObject {
-  /** The title that an earlier import gave. If the note still has it, it gets the present one. */
-  readonly earlierTitle?: string
+  /** The titles that earlier imports gave. If the note still has one, it gets the present one. */
+  readonly earlierTitles?: readonly string[]
   /** ISO text, if the note itself says when it was written. */
   readonly createdAt?: string
   /** ISO text. */
@@ -68,7 +68,8 @@ const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): void =>
     // If somebody has edited the note since its last import, their values stay.
     if (textWriterOf(store, here.id) !== importClient) return
     const properties = JSON.stringify({ ...propertiesOf(here), ...note.properties })
-    const title = here.title === note.earlierTitle ? note.title : String(here.title)
+    const isRenamed = note.earlierTitles?.includes(String(here.title))
+    const title = isRenamed ? note.title : String(here.title)
     const created_at = note.createdAt ?? here.created_at ?? null
     const next = { ...here, title, class_id: note.classId, properties, created_at }
     if (Object.entries(next).every(([name, value]) => sameStored(here[name], value))) return
