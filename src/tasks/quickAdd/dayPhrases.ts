@@ -210,10 +210,10 @@ const dayPatterns: readonly DayPattern[] = [
   },
   // In "今晚8点", the evening belongs to the time.
   {
-    pattern: new RegExp(`明(?:[天儿]|${clockAhead}|[早晚])`, "y"),
+    pattern: new RegExp(`明(?:天|儿个?|${clockAhead}|[早晚])`, "y"),
     read: (_, today) => addDays(today, 1),
   },
-  { pattern: new RegExp(`今(?:[天儿]|${clockAhead}|[早晚])`, "y"), read: (_, today) => today },
+  { pattern: new RegExp(`今(?:天|儿个?|${clockAhead}|[早晚])`, "y"), read: (_, today) => today },
   {
     pattern:
       /(?<!上|上个|第.个?|最后一?个)(?:(下下|下|本|这)个?)?(?:周|星期|礼拜)([一二三四五六日天])/y,
