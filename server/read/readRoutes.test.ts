@@ -5,7 +5,7 @@ import { join } from "node:path"
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { signInAt } from "../../harness/testClient.ts"
-import { createBreaks } from "../fairness/turns.ts"
+import { backgroundStretchMs, createBreaks } from "../fairness/turns.ts"
 import { type RunningServer, startServer } from "../startServer.ts"
 import type { Row } from "../store/buckets.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
@@ -503,7 +503,7 @@ test("a note with thousands of empty lines leaves others their turn", async () =
     for (let line = 0; line < 20_000; line++) writeBlock(note.id, "")
     return note
   })
-  const reader = { store, account, takeBreak: createBreaks() }
+  const reader = { store, account, takeBreak: createBreaks(undefined, backgroundStretchMs) }
   let turns = 0
   const timer = setInterval(() => turns++, 0)
   const turnsIn = async (work: Promise<unknown>) => {
