@@ -69,9 +69,14 @@ export const queueNamedFiles = async (changes: readonly CrudEntry[]): Promise<vo
 let stop = () => {}
 let askedStart: string | null = null
 
-/** `start` is the id of the server's present start. */
-export const returnLostFiles = (start: unknown): void => {
-  if (typeof start !== "string" || start === askedStart || start === settledStart.read()) return
+/** Behind the starts stands how far the server has counted, which each upload changes. */
+const countedVersion = /-\d+-[\da-f]{32}(?=\.|$)/
+
+/** `serverStart` names the server's last starts, as it tells them to devices. */
+export const returnLostFiles = (serverStart: unknown): void => {
+  if (typeof serverStart !== "string") return
+  const start = serverStart.replace(countedVersion, "")
+  if (start === askedStart || start === settledStart.read()) return
   askedStart = start
   stop()
   stop = keepTrying(async () => {
