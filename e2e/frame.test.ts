@@ -528,8 +528,13 @@ describe("keys", () => {
     await page.keyboard.press("End")
     await heading(mainColumn(page), "Long").hover()
     await page.getByRole("button", { name: "Add icon" }).click()
-    await page.getByRole("searchbox", { name: "Search emoji" }).fill("apple")
-    await page.getByRole("gridcell", { name: "red apple" }).click()
+    const search = page.getByRole("searchbox", { name: "Search emoji" })
+    await search.fill("apple")
+    const apple = page.getByRole("gridcell", { name: "red apple" })
+    await apple.waitFor()
+    // This one only ends a word of an input method, and chooses nothing.
+    await search.dispatchEvent("keydown", { key: "Enter", isComposing: true })
+    await apple.click()
     await last.locator(":focus").waitFor({ state: "attached" })
     const icon = (await page.getByRole("button", { name: "Choose an icon" }).boundingBox())!
     expect(icon.y).toBeGreaterThan(0)

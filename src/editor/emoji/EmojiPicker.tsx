@@ -9,6 +9,7 @@ import { pushRecentEmoji, readRecentEmoji } from "#data/prefs/recentChoices.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { Button } from "#shared/controls/Button.tsx"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import {
   componentGroup,
   type EmojiLocale,
@@ -121,6 +122,8 @@ export const EmojiPicker = ({
           aria-label={search}
           placeholder={search}
           className="field"
+          // The grid doesn't know which keys choose a candidate of an input method.
+          onKeyDown={event => isComposingKey(event.nativeEvent) && event.stopPropagation()}
           onChange={({ target }) => setSearching(target.value.trim() !== "")}
         />
       </div>
