@@ -256,6 +256,11 @@ test("a branch is moved between levels, by the mouse and by keys, and undone", a
   expect(
     await page.locator(".block-drag-ghost, [data-drag-source], [data-drop-line]").count(),
   ).toBe(0)
+  // A word takes the place of lines only if these were chosen for that.
+  await typeAtPace(await page.context().newCDPSession(page), "at", 80)
+  await expectLines("bat", "-c", "a", "d", "e")
+  await page.keyboard.press("Control+z")
+  await expectLines("b", "-c", "a", "d", "e")
 
   await page.keyboard.press("Alt+Shift+ArrowDown")
   await page.keyboard.press("Tab")

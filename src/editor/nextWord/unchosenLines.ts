@@ -1,8 +1,9 @@
 /**
  * Lines that are selected though the user hasn't chosen them: the line that Escape was pressed in, and lines that
- * were pasted. Single letters are commands for them, but a whole word goes on with the text and replaces nothing.
+ * were pasted or dragged. Single letters are commands for them, but a whole word goes on with the text and replaces nothing.
  */
-import type { BlockSelection, EditingState } from "#model/store/outlineState.ts"
+import { holdsCaret } from "#model/ops/blockContent.ts"
+import { type BlockSelection, type EditingState, findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { keepCaret } from "#model/store/places.ts"
 
@@ -13,10 +14,19 @@ interface Unchosen {
 
 let unchosen: Unchosen | null = null
 
-/** Must be called once the lines are selected. The caret is the place for a word. */
-export const rememberUnchosen = (caret: EditingState): void => {
+/** The caret is the place for a word. */
+const rememberUnchosen = (caret: EditingState): void => {
   const { selection } = outlineStore.getState()
   unchosen = selection && { selection, caret }
+}
+
+/** Must be called once the lines are selected. A word then goes on behind the last one. */
+export const goOnBehindSelected = (): void => {
+  const { selection, selectedList, trees } = outlineStore.getState()
+  const last = findBlock(trees, selectedList.at(-1) ?? "")?.block
+  if (selection && last && holdsCaret(last)) {
+    rememberUnchosen({ pane: selection.pane, id: last.id, caret: "end" })
+  }
 }
 
 export const selectLeftLine = (id: string): void => {

@@ -1,6 +1,7 @@
 /** Dragging blocks, from the first movement to the drop. All ways to drag use these functions. */
 
 import { zoomPane } from "#core/navigation/routes/router.ts"
+import { goOnBehindSelected } from "#editor/nextWord/unchosenLines.ts"
 import { dispatchAndSelect, outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { paneOfElement } from "#shared/lib/domAttributes.ts"
@@ -118,6 +119,7 @@ export const startBulletDrag = (press: Press, id: string): void => {
       scroller.stop()
       if (release) dropBlocks()
       else endBlockDrag()
+      goOnBehindSelected()
     },
   })
 }

@@ -15,13 +15,12 @@ import {
 import { clipboardHasFiles } from "#editor/content/clipboardFiles.ts"
 import { editorSchema } from "#editor/content/schema.ts"
 import { resolvePastedLinks } from "#editor/keys/pasteInline.ts"
-import { rememberUnchosen } from "#editor/nextWord/unchosenLines.ts"
+import { goOnBehindSelected } from "#editor/nextWord/unchosenLines.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { listNumber } from "#model/blocks/listNumbers.ts"
 import { subtreeIds, topLevelBlocks } from "#model/blocks/treeReading.ts"
 import { contentRefs } from "#model/content/contentText.ts"
-import { holdsCaret } from "#model/ops/blockContent.ts"
-import { findBlock, knownBlock, type ResolvedPane } from "#model/store/outlineState.ts"
+import { knownBlock, type ResolvedPane } from "#model/store/outlineState.ts"
 import { dispatchAndSelect, outlineStore } from "#model/store/outlineStore.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { pictureData, preparePictures } from "../kinds/image/pictureData.ts"
@@ -104,8 +103,6 @@ export const pasteAfterSelected = (
   if (!read) return false
   const blocks = resolvePastedLinks(pastedBlocks(read, outlineStore.getState().trees))
   flushSync(() => dispatchAndSelect({ type: "insertAfter", afterId, blocks }, pane.pane))
-  const { selectedList, trees } = outlineStore.getState()
-  const last = findBlock(trees, selectedList.at(-1) ?? "")?.block
-  if (last && holdsCaret(last)) rememberUnchosen({ pane: pane.pane, id: last.id, caret: "end" })
+  goOnBehindSelected()
   return true
 }
