@@ -168,10 +168,13 @@ const shownCount = 100
 
 export const ValueFinder = ({ options, chosen, onToggle }: ValueFinderProps) => {
   const [query, setQuery] = useState("")
+  /** What was chosen before the list appeared. A row that is ticked in it stays in its place. */
+  const [first, setFirst] = useState(chosen)
   const isFound = textFinder(query)
   const found = options.filter(({ text }) => isFound(text))
   const isChosen = ({ value }: FilterValueOption) => chosen.includes(value)
-  const shown = [...found.filter(isChosen), ...found.filter(option => !isChosen(option))]
+  const isFirst = ({ value }: FilterValueOption) => first.includes(value)
+  const shown = [...found.filter(isFirst), ...found.filter(option => !isFirst(option))]
   const label = translate("notesDb.findValue")
   const hasSearch = useListSearch(options.length)
   return (
@@ -183,7 +186,15 @@ export const ValueFinder = ({ options, chosen, onToggle }: ValueFinderProps) => 
       className="-mx-1.5"
     >
       {hasSearch && (
-        <CommandInput autoFocus value={query} onValueChange={setQuery} placeholder={label} />
+        <CommandInput
+          autoFocus
+          value={query}
+          onValueChange={text => {
+            setQuery(text)
+            setFirst(chosen)
+          }}
+          placeholder={label}
+        />
       )}
       <CommandResults className="max-h-60!">
         {!shown.length && <CommandEmpty>{translate("notesDb.noValues")}</CommandEmpty>}
