@@ -300,7 +300,7 @@ export const ListRow = memo((props: ListRowProps) => {
       {dates.map((time, index) => (
         <span
           key={index}
-          className="w-16 flex-none truncate text-end text-xs text-muted-foreground tabular-nums"
+          className="min-w-16 flex-none whitespace-nowrap text-end text-xs text-muted-foreground tabular-nums"
         >
           {relativeDateLabel(time, Date.now(), language)}
         </span>
