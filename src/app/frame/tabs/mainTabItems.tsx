@@ -1,7 +1,7 @@
 import { Activity, Bookmark } from "lucide-react"
 import type { ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
-import { routeTitle } from "#core/navigation/routes/routeTitles.ts"
+import { knownRouteTitle, routeTitle } from "#core/navigation/routes/routeTitles.ts"
 import type { MainTabRecord } from "#core/navigation/tabs/mainTabs.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
@@ -22,8 +22,8 @@ export const mainTabItem = (
   isLoading: boolean,
 ): MainTabItem => {
   const { href, objectId } = tab
-  // Until all notes are read, a missing note may still be found.
-  const isAwaited = isLoading && objectId && !objects.has(objectId)
+  // Until all notes are read, a missing note or type may still be found.
+  const isAwaited = isLoading && knownRouteTitle(href, objects) === null
   const fullTitle = isAwaited ? "…" : routeTitle(href, objects) || "morvi-os"
   const isPath = Boolean(objectId) || href.startsWith("/path?")
   const title = isPath ? splitTitleParent(fullTitle).leaf : fullTitle
