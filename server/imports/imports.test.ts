@@ -127,9 +127,6 @@ const edit = async ({ cookie }: TestAccount, ops: readonly object[]): Promise<vo
   expect(await answer.json()).toMatchObject({ results: ops.map(() => ({ status: "applied" })) })
 }
 
-/** The settings of a vault whose daily notes lie beside all folders. */
-const dailySettings = { ".obsidian/daily-notes.json": "{}" }
-
 /** The start of a picture of 60 by 40 pixels. */
 const pngStart = Buffer.from("89504e470d0a1a0a0000000d494844520000003c00000028", "hex")
 const png = Buffer.concat([pngStart, randomBytes(64)])
@@ -137,7 +134,6 @@ const png = Buffer.concat([pngStart, randomBytes(64)])
 test("a folder of notes arrives with its links, tags, days and pictures, and only once", async () => {
   const ann = await createAccount(server, "vault")
   const vault = await folderOf("obsidian", {
-    ...dailySettings,
     "Plan.md":
       "---\ntags: [work/next]\naliases: Road map\nstatus: open\n---\n# Next\nSee [[Ideas|my ideas]], [[Nowhere]] and [the log](sub/Log%20book.md).\n- [ ] call #home\n- look ![cat](img/cat.png) here\n\n![[cat.png]]\n\n![[Ideas]]\n",
     "sub/Log book.md": "Back to [[road map]] and ![gone](lost.png)",
@@ -436,7 +432,6 @@ test("pictures keep their widths, and a number is no tag", async () => {
 test("notes that were worked on in both applications come together, and nothing stands twice", async () => {
   const ann = await createAccount(server, "both")
   const before = {
-    ...dailySettings,
     "2026-12-20.md": "- [ ] buy milk\n- call Tom\n- sleep",
     "Plan.md":
       "---\nstatus: open\n---\n# Aims\n\nRead about bees\n\nAsk [[Ada]]\n\n- one\n  - under one\n",
@@ -474,7 +469,6 @@ test("notes that were worked on in both applications come together, and nothing 
   await edit(ann, ops)
 
   const after = await folderOf("obsidian", {
-    ...dailySettings,
     "2026-12-20.md": "- [x] buy milk\n- call Tom\n- call Ida\n- sleep",
     "Plan.md":
       "---\nstatus: open\n---\n# Aims\n\nWhy\n\nRead about bees and wasps\n\nAsk [[Ada]]\n\n- one\n  - under one\n  - and this\n- two\n",
@@ -588,7 +582,6 @@ test("a folder that is imported again brings what has changed in it", async () =
     folderOf(
       "obsidian",
       Object.fromEntries([
-        ...Object.entries(dailySettings),
         ...corrected.map(({ title, versions }) => [
           `${title}.md`,
           versions[version] ?? versions[1],
@@ -707,7 +700,6 @@ test("deleted notes stay away from a second import, unless they are wanted back"
   const ann = await createAccount(server, "deleted")
   const folderAt = (more = "") =>
     folderOf("obsidian", {
-      ...dailySettings,
       "Bin.md": "in the trash",
       "Gone.md": "gone for good",
       "2024-05-06.md": "a day",

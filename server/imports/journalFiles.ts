@@ -37,11 +37,11 @@ export interface JournalPlace {
   readonly isWhole: boolean
 }
 
-/** Returns the paths of the journal's files. `place` is where the application writes them, if that is known. */
+/** Returns the paths of the journal's files. `place` is where applications write them. */
 export const journalFiles = (
   paths: readonly string[],
   readDay: ReadDay,
-  place: JournalPlace | null,
+  place: JournalPlace,
 ): ReadonlySet<string> => {
   const dated = new Map(
     paths.flatMap(path => {
@@ -49,16 +49,16 @@ export const journalFiles = (
       return day === null ? [] : [[path, day] as const]
     }),
   )
-  const start = place?.folder ? `${place.folder}/`.toLowerCase() : ""
+  const start = place.folder ? `${place.folder}/`.toLowerCase() : ""
   const isInPlace = (path: string, day: string): boolean => {
-    if (!place || !path.toLowerCase().startsWith(start)) return false
+    if (!path.toLowerCase().startsWith(start)) return false
     const below = folderOf(path.slice(start.length))
     return place.isWhole || below === "" || below.includes(day.slice(0, 4))
   }
   const found = [...dated].filter(
     ([path, day]) => isInPlace(path, day) || folderOf(path).split("/").some(isUsualFolder),
   )
-  if (found.length > 0 || place?.isWhole) return new Set(found.map(([path]) => path))
+  if (found.length > 0 || place.isWhole) return new Set(found.map(([path]) => path))
   // Nothing says where the journal is. It is a folder of nothing but days, and has each day once.
   const together = [...groupBy(paths, folderOf).values()]
     .filter(files => files.every(path => dated.has(path)))

@@ -83,7 +83,7 @@ interface FolderRules {
   /** The forms of the names of daily notes, from the application's settings. */
   readonly dayFormats: (files: ImportPackage["files"]) => Promise<readonly string[]>
   /** Where the journal is, from the application's settings. Without it, every date belongs to the journal. */
-  readonly journalPlace?: (files: ImportPackage["files"]) => Promise<JournalPlace | null>
+  readonly journalPlace?: (files: ImportPackage["files"]) => Promise<JournalPlace>
   /** Whether the application shows each line of a paragraph on its own. */
   readonly showsBreaks: (files: ImportPackage["files"]) => Promise<boolean>
 }
@@ -118,10 +118,7 @@ const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
       if (named) return { folder: named, isWhole: true }
       // Without a setting, daily notes lie beside all folders, as they do in our own exports.
       const isExport = isExportedLibrary([...files.keys()].filter(isNotePath))
-      if (isExport) return { folder: exportFolder.slice(0, -1), isWhole: false }
-      return files.has(dailySettings) || files.has(appSettings)
-        ? { folder: "", isWhole: false }
-        : null
+      return { folder: isExport ? exportFolder.slice(0, -1) : "", isWhole: false }
     },
     // Of other folders of Markdown, only those whose files have ids in their names come from such an application.
     showsBreaks: async files => {
