@@ -51,6 +51,17 @@ export const upload = (
     ...marks,
   })
 
+/** Uploads as another device of the account, which knows nothing of the others' edits. */
+export const uploadElsewhere = (server: ServerAddress, account: Account, ops: readonly Op[]) =>
+  upload(server, account, ops, { operationId: `${randomUUID()}:1` })
+
+export const edit = (table: string, id: string, before: object, after: object): Op => ({
+  op: "PATCH",
+  table,
+  id,
+  data: { ...after, base_version: 0, __before: before },
+})
+
 export const words = "a line of ordinary length about nothing in particular "
 
 export const textNode = (text: string) => ({ type: "text", text })
@@ -89,6 +100,13 @@ export const openWriter = async (server: ServerAddress, name: string): Promise<A
   const account = await openAccount(server, name)
   await upload(server, account, [note(account, "Mine")])
   return account
+}
+
+/** The account with a new note, in which its next lines come. */
+export const openNote = async (server: ServerAddress, account: Account): Promise<Account> => {
+  const own = { ...account, noteId: randomUUID() }
+  await upload(server, account, [note(account, `Note ${own.noteId}`, own.noteId)])
+  return own
 }
 
 export const syncToken = async (

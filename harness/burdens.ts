@@ -17,6 +17,7 @@ import {
   words,
 } from "./burdenRequests.ts"
 import { hugeBurdens } from "./hugeBurdens.ts"
+import { longNoteBurdens } from "./longNoteBurdens.ts"
 import { strangerBurdens } from "./strangerBurdens.ts"
 
 export const burdens: Readonly<
@@ -35,10 +36,6 @@ export const burdens: Readonly<
       account,
       many(100_000, index => line(account, [textNode(`${words}${index}`)])),
     ),
-  "all of them deleted": async (server, account) => {
-    const { noteId: id } = account
-    await upload(server, account, [{ op: "DELETE", table: "objects", id, data: {} }])
-  },
   "100,000 notes at once": (server, account) =>
     upload(
       server,
@@ -148,6 +145,7 @@ export const burdens: Readonly<
     }
     await post(server, account, "/api/read/search", { query: "not there", limit: 24 })
   },
+  ...longNoteBurdens,
   ...strangerBurdens,
   ...hugeBurdens,
 }

@@ -5,6 +5,7 @@ import {
   line,
   many,
   note,
+  openNote,
   openWriter,
   post,
   type ServerAddress,
@@ -14,12 +15,6 @@ import {
 
 /** In characters, a little less than the longest value of a row. */
 const longest = 3_900_000
-
-const openNote = async (server: ServerAddress, account: Account): Promise<Account> => {
-  const own = { ...account, noteId: randomUUID() }
-  await upload(server, account, [note(account, `Note ${own.noteId}`, own.noteId)])
-  return own
-}
 
 const writeLine = async (server: ServerAddress, account: Account, text: string) =>
   upload(server, account, [line(await openNote(server, account), [textNode(text)])])
