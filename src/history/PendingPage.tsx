@@ -119,9 +119,7 @@ export const PendingPage = () => {
       <header className="flex flex-wrap items-start gap-x-2 gap-y-3">
         <div className="min-w-0 flex-1 max-sm:basis-full">
           <h1 className="page-title">{translate("pending.title")}</h1>
-          {list.length > 0 && (
-            <p className="mt-1 text-muted-foreground">{translate("pending.description")}</p>
-          )}
+          {list.length > 0 && <p className="page-intro">{translate("pending.description")}</p>}
         </div>
         {list.length > 0 && (
           <>

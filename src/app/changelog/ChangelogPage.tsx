@@ -57,7 +57,7 @@ export const ChangelogPage = () => {
   return (
     <div data-changelog="" className="max-w-[42rem] text-sm">
       <h1 className="page-title">{translate("changelog.title")}</h1>
-      <p className="mt-1 text-muted-foreground">{translate("changelog.intro")}</p>
+      <p className="page-intro">{translate("changelog.intro")}</p>
       {releaseNotes.map(({ version, date, items }) => (
         <section
           key={version}

@@ -94,7 +94,7 @@ const QueryBlock = lazyComponentKeepLoaded(
 const fillQueryBlocks = () =>
   registerKindWidgets({
     query: {
-      layout: { ...plainLayout, marker: "h-9", height: 36 },
+      layout: { ...plainLayout, marker: "h-14 touch:h-17", height: 36 },
       widget: {
         owns: () => true,
         body: ({ id, block }) => createElement(QueryBlock, { id, props: block.props }),

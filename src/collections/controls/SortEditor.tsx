@@ -100,7 +100,7 @@ export const SortEditor = ({ sorts, fields, properties, onChange }: SortEditorPr
       {unused.length > 0 && (
         <div className="border-t border-border pt-1.5">
           {fieldMenu(
-            <Button look="quiet" size="sm">
+            <Button look="quiet" size="sm" className="-ms-2.5">
               <Plus aria-hidden className="size-3.5" />
               {translate("notesDb.addSort")}
             </Button>,

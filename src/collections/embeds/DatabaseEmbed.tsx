@@ -54,7 +54,7 @@ export const DatabaseEmbed = ({ object, blockId, viewId, rows }: EmbedRendererPr
       data-database-embed=""
       data-object-view=""
       onMouseDown={endPress}
-      className="my-1.5 grid min-w-0 grid-cols-1 gap-2 rounded-lg p-3.5 font-sans text-sm shadow-[inset_0_0_0_1px_var(--border)]"
+      className="grid min-w-0 grid-cols-1 gap-2 rounded-lg p-3.5 font-sans text-sm shadow-[inset_0_0_0_1px_var(--border)]"
     >
       <header className="flex items-center gap-2">
         <ObjectIcon object={object} className={classIconColor(object.objectClassId)} />

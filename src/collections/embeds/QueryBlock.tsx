@@ -201,7 +201,7 @@ export const QueryBlock = ({ id, props }: QueryBlockProps) => {
       data-query-block={id}
       data-object-view=""
       onMouseDown={endPress}
-      className="my-1.5 grid min-w-0 grid-cols-1 gap-2.5 rounded-lg p-3.5 font-sans text-sm shadow-[inset_0_0_0_1px_var(--border)]"
+      className="my-1 grid min-w-0 grid-cols-1 gap-2.5 rounded-lg p-3.5 font-sans text-sm shadow-[inset_0_0_0_1px_var(--border)]"
     >
       <header className="flex items-start gap-1.5">
         <span className="flex h-7 flex-none items-center font-medium touch:h-11">

@@ -300,7 +300,7 @@ export const ListRow = memo((props: ListRowProps) => {
       {dates.map((time, index) => (
         <span
           key={index}
-          className="min-w-16 flex-none whitespace-nowrap text-end text-xs text-muted-foreground tabular-nums"
+          className="min-w-16 flex-none text-end text-xs whitespace-nowrap text-muted-foreground tabular-nums md:min-w-24"
         >
           {relativeDateLabel(time, Date.now(), language)}
         </span>

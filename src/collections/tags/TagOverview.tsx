@@ -196,7 +196,7 @@ export const TagOverview = () => {
   }, [])
   return (
     <div data-tag-overview="">
-      <header className="mb-4 flex flex-wrap items-center gap-2.5">
+      <header className="mb-4 flex flex-wrap items-center gap-2.5 [&>.lucide]:size-6">
         <ClassIcon classId={classIds.tag} className={classIconColor(classIds.tag)} />
         <h1 className="page-title">{classLabel(classIds.tag)}</h1>
         <span

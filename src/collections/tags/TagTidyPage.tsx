@@ -237,10 +237,7 @@ export const TagTidyPage = () => {
         {translate("tagTidy.back")}
       </Button>
       <h1 className="mt-1 page-title">{translate("tagTidy.title")}</h1>
-      <p
-        data-tag-tidy-failed={!report && failed ? "" : undefined}
-        className="mt-1 text-sm text-muted-foreground"
-      >
+      <p data-tag-tidy-failed={!report && failed ? "" : undefined} className="page-intro">
         {report
           ? kinds
             ? translate("tagTidy.kinds", { count: kinds })

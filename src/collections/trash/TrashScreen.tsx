@@ -186,9 +186,7 @@ export const TrashScreen = () => {
           </Button>
         )}
       </header>
-      <p className="mt-1 text-muted-foreground">
-        {translate("trashPage.deletedObjectsAreKeptHereAndCan")}
-      </p>
+      <p className="page-intro">{translate("trashPage.deletedObjectsAreKeptHereAndCan")}</p>
       {trashed.length === 0 ? (
         <EmptyState icon={Trash2} className="mt-3">
           {translate("trashPage.trashIsEmpty")}

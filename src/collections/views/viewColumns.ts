@@ -150,7 +150,7 @@ export const defaultColumnWidth = (column: string, properties: Properties): numb
   if (!isLabelProperty(property)) return kindInfo(property.kind).width
   const { options } = property
   // Wide enough for five stars, and for the heading.
-  if (options.some(option => ratingLevelOf(option.id))) return 104
+  if (options.some(option => ratingLevelOf(option.id))) return 112
   const longest = Math.max(4, ...options.map(option => textWidth(optionLabel(option))))
   return clamp(Math.round(longest * 6.5) + 44, 96, 200)
 }

@@ -95,11 +95,11 @@ const PathPlace = ({ p }: { readonly p: string }) => {
 
   return (
     <div data-path-page={title}>
-      <h1 lang={textLanguageHint(title)} className="page-title mb-1.5">
+      <h1 lang={textLanguageHint(title)} className="page-title">
         <TitlePathLinks title={title} />
         {steps.at(-1)?.label}
       </h1>
-      <p className="mb-5.5 text-compact text-muted-foreground">{translate("titlePath.gapHint")}</p>
+      <p className="mb-5.5 page-intro">{translate("titlePath.gapHint")}</p>
       <StartWriting
         place={title}
         isCreating={isCreating}

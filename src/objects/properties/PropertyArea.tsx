@@ -271,16 +271,7 @@ const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
         .filter(([, content]) => content)
         .map(([name, content], index) => (
           <Fragment key={name}>
-            {index > 0 && (
-              <span
-                aria-hidden
-                className={classNames(
-                  "h-3 w-px bg-border",
-                  // On a phone, the tags of a day begin a line of their own.
-                  day && name === "tags" && "max-md:hidden",
-                )}
-              />
-            )}
+            {index > 0 && <span aria-hidden className="meta-divider" />}
             {content}
           </Fragment>
         ))}

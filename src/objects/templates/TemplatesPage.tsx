@@ -88,7 +88,7 @@ export const TemplatesPage = () => {
   return (
     <div data-templates-page="" className="text-sm">
       <h1 className="page-title">{translate("templatesPage.title")}</h1>
-      <p className="mt-1 text-muted-foreground">{translate("templatesPage.intro")}</p>
+      <p className="page-intro">{translate("templatesPage.intro")}</p>
       <BlockTemplates />
       <section data-page-templates="" className="mt-10">
         <h2 className="text-base/6 font-semibold">{translate("templateKinds.page")}</h2>

@@ -35,7 +35,7 @@ interface TypeGroupProps {
 const TypeGroup = ({ title, hint, children }: TypeGroupProps) => (
   <section className="mt-6">
     <h3 className="font-medium">{title}</h3>
-    <p className="mb-2.5 text-compact text-muted-foreground">{hint}</p>
+    <p className="mt-0.5 mb-2.5 text-compact text-muted-foreground">{hint}</p>
     <div className="grid grid-cols-[repeat(auto-fill,minmax(9rem,1fr))] gap-2">{children}</div>
   </section>
 )

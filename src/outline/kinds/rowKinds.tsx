@@ -113,6 +113,7 @@ const ownKinds: Readonly<Record<BlockKind, RowKind>> = {
     height: ({ props }, column) => pictureHeight(props, column),
   },
   file: {
+    layout: { ...plainLayout, marker: "h-13 touch:h-16" },
     inside: lazyPart(async () => (await import("./file/FileBlock.tsx")).FileBlockBody),
     height: ({ props }, column) => {
       if (isVideoFile(props)) return ((displayWidthOf(props) ?? column) * 9) / 16

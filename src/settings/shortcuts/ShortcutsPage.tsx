@@ -164,7 +164,7 @@ export const ShortcutsPage = () => {
   return (
     <section data-shortcuts="">
       <h1 className="page-title font-heading!">{translate("appSidebar.keyboardShortcuts")}</h1>
-      <p className="mt-1.5 text-muted-foreground">{translate("shortcutsPage.intro")}</p>
+      <p className="page-intro">{translate("shortcutsPage.intro")}</p>
       <div className="mt-5 flex flex-wrap items-center gap-2.5">
         <div className="relative min-w-[min(15rem,100%)] flex-1">
           <Search

@@ -139,7 +139,7 @@ export const TasksPage = () => {
         {/* The key makes a new list for each section, so that folded groups and longer lists don't carry over. */}
         <div key={section} ref={list} className="task-list min-w-0 flex-1">
           <h1 className="page-title px-2.5">{translate(`tasks.section_${section}`)}</h1>
-          <p className="tasks-page-intro">{translate(`tasks.intro_${section}`)}</p>
+          <p className="mb-3 px-2.5 page-intro">{translate(`tasks.intro_${section}`)}</p>
           {!withoutNewTask.has(section) && (
             <NewTaskRow defaults={sectionDefaults(section, today)} />
           )}

@@ -134,7 +134,7 @@ const QuadrantItems = ({ task }: { readonly task: ObjectRecord }) => {
           onSelect={() => void setTaskQuadrant(task, quadrant === current ? null : quadrant)}
         >
           <span
-            className="size-2.5 flex-none rounded-[3px]"
+            className="mx-[3px] size-2.5 flex-none rounded-[3px]"
             style={{ background: quadrantColor(quadrant) }}
           />
           {quadrantLabel(quadrant)}

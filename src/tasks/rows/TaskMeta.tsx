@@ -4,6 +4,7 @@ import { type ReactNode, useRef } from "react"
 import { chipClassOfOption } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { type DateValue, dateValueLastDay } from "#model/dates/dateValue.ts"
+import { addDays } from "#model/dates/dayMath.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { objectClassToken } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -120,6 +121,7 @@ const shortDateText = (date: DateValue, today: string, saysDay: boolean): string
 
 const deadlineText = (task: ObjectRecord, deadline: DateValue, today: string): string => {
   if (deadline.day === today) return translate("tasks.dueToday")
+  if (deadline.day === addDays(today, 1) && !deadline.time) return translate("tasks.dueTomorrow")
   const date = taskDateLabel(deadline, today)
   if (deadline.day > today) return translate("tasks.due", { date })
   return translate("tasks.overdueBy", { date, days: formatNumber(daysOverdue(task, today)) })

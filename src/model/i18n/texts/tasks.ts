@@ -82,10 +82,11 @@ export const tasksTexts = {
   ],
   "tasks.due": ["{{date}}截止", "{{date}}截止", "Due {{date}}"],
   "tasks.dueToday": ["今天截止", "今天截止", "Due today"],
+  "tasks.dueTomorrow": ["明天截止", "明天截止", "Due tomorrow"],
   "tasks.overdueBy": [
     "{{date}}截止，逾期 {{days}} 天",
     "{{date}}截止，逾期 {{days}} 天",
-    "Due {{date}}, {{days}}d overdue",
+    "{{date}}, {{days}}d overdue",
   ],
   "tasks.repeatProgress": [
     "{{done}} / {{total}} 次",
