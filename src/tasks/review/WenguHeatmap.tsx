@@ -154,13 +154,17 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
           ))}
         </div>
       </div>
-      <p className="self-end whitespace-pre-line tabular-nums touch:whitespace-normal [@media(height<32rem)]:hidden">
+      <p className="flex flex-col self-end tabular-nums touch:flex-row touch:gap-2.5 [@media(height<32rem)]:hidden">
         {translate("wengu.week", {
           iterated: week.iterated,
           iteratedTarget: 7 * iterated,
           created: week.created,
           createdTarget: 7 * created,
-        })}
+        })
+          .split("\n")
+          .map(line => (
+            <span key={line}>{line}</span>
+          ))}
       </p>
     </section>
   )
