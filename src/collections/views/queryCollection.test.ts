@@ -105,6 +105,12 @@ test("a filter by a property that was deleted goes with it", () => {
   expect(run([note("a")], { filters })).toEqual([["all", "a"]])
 })
 
+test("numbered titles stand in the order of their numbers", () => {
+  const objects = ["第10章", "长城", "第2章", "安徽"].map(title => note(title))
+  const sorts: ViewSort[] = [{ field: "title", desc: false }]
+  expect(run(objects, { sorts })).toEqual([["all", "安徽 第2章 第10章 长城"]])
+})
+
 test("objects without a value come last in both directions, equal ones by their last change", () => {
   const rated = (id: string, level: string | undefined, lastUpdated: number) =>
     note(id, { properties: level ? { [maturityProperty.id]: [level] } : {}, lastUpdated })

@@ -3,6 +3,7 @@ import { intlLocale, type Language } from "#model/i18n/languages.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isLabelProperty, kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { selectedOptions } from "#model/objects/propertyValues.ts"
+import { nameOrder } from "#model/titles/titleKeys.ts"
 import type { ViewSort } from "#model/views/viewDefinitions.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { propertyOfField } from "./scopeFields.ts"
@@ -15,7 +16,7 @@ const collators = new Map<Language, Intl.Collator>()
 export const collatorOf = (language: Language): Intl.Collator => {
   let collator = collators.get(language)
   if (!collator) {
-    collator = new Intl.Collator(intlLocale(language))
+    collator = nameOrder(intlLocale(language))
     collators.set(language, collator)
   }
   return collator

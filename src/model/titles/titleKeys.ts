@@ -115,6 +115,10 @@ export const splitTitlePath = (title: string): { parent: string; leaf: string } 
   return { parent: title.slice(0, at), leaf: title.slice(at + 1) }
 }
 
+/** The order of names in a language. Their numbers count as such: "第2章" comes before "第10章". */
+export const nameOrder = (locale: string): Intl.Collator =>
+  new Intl.Collator(locale, { numeric: true })
+
 let chineseOrder: Intl.Collator | undefined
 
 /**
@@ -122,7 +126,7 @@ let chineseOrder: Intl.Collator | undefined
  * Loading that order takes an old phone a fifth of a second, so it waits until a list needs it.
  */
 export const compareNamesZh = (a: string, b: string): number => {
-  chineseOrder ??= new Intl.Collator("zh")
+  chineseOrder ??= nameOrder("zh")
   return chineseOrder.compare(a, b)
 }
 

@@ -167,7 +167,7 @@ export const commandsTexts = {
   "registry.strikethrough": ["删除线", "刪除線", "Strikethrough"],
   "registry.underline": ["下划线", "底線", "Underline"],
   "registry.inlineCode": ["行内代码", "行內程式碼", "Inline code"],
-  "registry.highlight": ["高亮", "醒目標示", "Highlight"],
+  "registry.highlight": ["高亮", "螢光標記", "Highlight"],
   "registry.textEditingLastHighlightColor": [
     "编辑文字时；使用上次的颜色",
     "編輯文字時；使用上次的顏色",
@@ -310,7 +310,7 @@ export const commandsTexts = {
   "singleKeys.fold": ["折叠或展开", "摺疊或展開", "Fold or unfold"],
   "singleKeys.openPanel": ["在右侧面板中打开", "在右側面板中開啟", "Open in the right panel"],
   "singleKeys.deleteBlocks": ["删除块", "刪除區塊", "Delete blocks"],
-  "singleKeys.highlightBlock": ["高亮整块", "醒目標示整個區塊", "Highlight the block"],
+  "singleKeys.highlightBlock": ["高亮整块", "用螢光標記整個區塊", "Highlight the block"],
   "singleKeys.blockMenu": ["打开块菜单", "開啟區塊選單", "Open the block menu"],
   "singleKeys.groupPage": ["页面单键", "頁面單鍵", "Single keys on a page"],
   "singleKeys.ctxPage": ["没有在输入文字时", "沒有在輸入文字時", "While no text is being edited"],

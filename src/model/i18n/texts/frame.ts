@@ -36,8 +36,8 @@ export const frameTexts = {
   "appSidebar.newNotePlaceholder": ["标题", "標題", "Title"],
   "appSidebar.newNoteName": ["新笔记的标题", "新筆記的標題", "Title of the new note"],
   "appSidebar.newNoteHint": [
-    "输入标题新建笔记，输入日期或周可以直接打开。",
-    "輸入標題新增筆記，輸入日期或週可以直接開啟。",
+    "输入标题，或者 2026-03-05 这样的日期。",
+    "輸入標題，或者 2026-03-05 這樣的日期。",
     "Type a title, or a day such as 2026-03-05.",
   ],
   "appSidebar.newNoteDirect": ["也可以", "也可以", "Or go straight to"],

@@ -97,8 +97,8 @@ export const objectsTexts = {
     "{{title}} (not on this device)",
   ],
   "objects.missingLinkHint": [
-    "这条笔记已被删除，或还没有同步到此设备。",
-    "這則筆記已被刪除，或還沒有同步到此裝置。",
+    "这篇笔记已被删除，或还没有同步到此设备。",
+    "這篇筆記已被刪除，或還沒有同步到此裝置。",
     "The note was deleted, or hasn’t reached this device yet.",
   ],
   "objects.noMatches": ["没有可显示的笔记", "沒有可顯示的筆記", "No notes to show"],
@@ -189,8 +189,8 @@ export const objectsTexts = {
   ],
 
   "iteration.pickerHint": [
-    "选出写过或改过这条笔记的日子",
-    "選出寫過或改過這則筆記的日子",
+    "选出写过或改过这篇笔记的日子",
+    "選出寫過或改過這篇筆記的日子",
     "Pick the days you worked on this note",
   ],
   "iteration.add": ["添加日期", "新增日期", "Add a day"],
