@@ -494,6 +494,13 @@ test("the key of the main part leaves the zoom and writes in the first line", as
 test("whoever zooms with the mouse while writing goes on writing", async () => {
   await showNote("Pressed")
   await row("b").locator("[data-block-text]").click()
+  await row("a").locator("[data-bullet]").click()
+  await expectLines("a")
+  await page.keyboard.type("under")
+  await expectLines("a", "-under")
+  await page.goBack()
+  await page.locator("[data-zoom-bar]").waitFor({ state: "detached" })
+  await row("b").locator("[data-block-text]").click()
   await page.keyboard.press("End")
   await row("b").locator("[data-bullet]").click()
   await expectLines("b")

@@ -1,9 +1,15 @@
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
-import { expectCaret } from "#editor/nextWord/comingCaret.ts"
+import { expectCaret, isCaretComing } from "#editor/nextWord/comingCaret.ts"
+import { waitForWords } from "#editor/nextWord/nextWord.ts"
 import { type AwaitedNote, existingNote } from "#editor/nextWord/typedText.ts"
 import { treeKey } from "#model/blocks/block.ts"
-import { isVisible, nearestVisibleAncestor, treeHasContent } from "#model/blocks/treeReading.ts"
+import {
+  isInScope,
+  isVisible,
+  nearestVisibleAncestor,
+  treeHasContent,
+} from "#model/blocks/treeReading.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { Restored } from "#model/store/outlineHooks.ts"
 import {
@@ -123,14 +129,31 @@ const waitForLine = (
   goThere()
 }
 
+/** Zooms into a block without the line in which the user is writing. The next words go below its text. */
+const zoomAwayFromLine = (pane: string, blockId: string): void => {
+  const { panes, trees } = outlineStore.getState()
+  const { objectId } = panes.get(pane) ?? {}
+  // The line still has the caret, so that this comes back with the way back.
+  flushSync(() => zoomPane(pane, blockId))
+  if (!objectId || isCaretComing()) return
+  const note = existingNote(objectId, partOfBlock(trees, objectId, blockId) ?? "notes")
+  const to = { pane: notePane(pane), line: "typed", caret: { unscrolled: "end" } } as const
+  const label = translate("blockMenu.text")
+  expectCaret(document.body, { ...note, atEnd: true }, { label, to, page: objectId })
+  waitForWords()
+}
+
 /** Zooms. If the user is writing in the same note, the caret or selection stays. */
 export const zoomWhileWriting = (pane: string, blockId: string | null): void => {
   const state = outlineStore.getState()
   const caret = caretUnderPopups()
   const isBeside = notePane((caret?.editing ?? caret?.selection)?.pane ?? "") === notePane(pane)
   const isNew = state.panes.get(notePane(pane))?.scope !== blockId
-  if (caret && isBeside && isNew) zoomWithCaret(pane, blockId, caret)
-  else zoomPane(pane, blockId)
+  const text = caret?.editing && resolvePane(state, caret.editing.pane)?.tree
+  const isOutside = blockId !== null && text && !isInScope(text, blockId, caret.editing.id)
+  if (!caret || !isBeside || !isNew) zoomPane(pane, blockId)
+  else if (isOutside) zoomAwayFromLine(pane, blockId)
+  else zoomWithCaret(pane, blockId, caret)
 }
 
 /** Shows the whole note again, when the caret would be outside of the zoomed block. */
