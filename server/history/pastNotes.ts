@@ -128,10 +128,7 @@ const isTitleRefused = ({ outcomes }: Upload): boolean => outcomes[0]?.status ==
 
 function* restoreBlocks(upload: Upload, object: Row, past: PastNote["blocks"]): Steps<void> {
   const { rows, now } = upload
-  for (const id of rows.blockIdsBy("object_id", object.id)) {
-    yield
-    rows.read("blocks", id)
-  }
+  yield* rows.readBlocks("object_id", object.id)
   for (const block of rows.blocksBy("object_id", object.id)) {
     if (!past.has(block.id)) rows.write("blocks", { ...block, deleted_at: now })
   }

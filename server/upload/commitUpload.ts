@@ -1,7 +1,7 @@
 import { recordOf, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import type { SyncedTable } from "#exchange/syncedTables.ts"
 import { isSameLeaf } from "#model/titles/titlePaths.ts"
-import type { Steps } from "../fairness/groupCommit.ts"
+import { finish, type Steps } from "../fairness/groupCommit.ts"
 import {
   type HistoryEntry,
   type HistoryKind,
@@ -292,4 +292,17 @@ export function* commitUpload(upload: Upload): Steps<void> {
     writePiece(piece)
     yield
   }
+}
+
+/** The most rows that are written in one go, while other requests wait. */
+const mostInOneGo = 1000
+
+/**
+ * Writes changes of which either all or none count. If they are many, the server can end in between. The
+ * same changes then come again, and the rest is written.
+ */
+export function* writeTogether({ rows }: Upload, write: Steps<void>): Steps<void> {
+  const count = rows.changes("blocks").length + rows.changes("objects").length
+  if (count > mostInOneGo) yield* write
+  else finish(write)
 }

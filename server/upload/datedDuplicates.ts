@@ -1,12 +1,12 @@
 import { headColumns, mergeRow, recordOf, textColumns } from "#exchange/mergeRow.ts"
 import { objectParts } from "#model/blocks/block.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
-import { commitInSteps, finish, type Steps } from "../fairness/groupCommit.ts"
+import { commitInSteps, type Steps } from "../fairness/groupCommit.ts"
 import { recordWriter, writerOf } from "../history/historyPoints.ts"
-import { findStaleLinks, redirectTarget, settleLinks } from "../links/redirects.ts"
+import { findStaleLinks, redirectTarget, type StaleLinks, settleLinks } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { commitUpload } from "./commitUpload.ts"
+import { commitUpload, writeTogether } from "./commitUpload.ts"
 import { setAside } from "./conflicts.ts"
 import { emptyRow, keyAtEnd, samePart, topLevelOf } from "./rowDraft.ts"
 import { settleTrees } from "./settleTrees.ts"
@@ -126,24 +126,39 @@ const lineOf = (row: Row): string => {
 const emptyLine = lineOf({ id: "" })
 
 /** Whether the blocks add nothing: both notes began with the same template, or one is empty. */
-const addNothing = ({ store }: Upload, blocks: readonly Row[], others: readonly Row[]): boolean => {
-  const known = new Set([emptyLine, ...others.map(lineOf)])
-  return blocks.every(
-    block => known.has(lineOf(block)) && statements(store).isReferenced.get(block.id) === undefined,
-  )
+function* addNothing(
+  { store }: Upload,
+  blocks: readonly Row[],
+  others: readonly Row[],
+): Steps<boolean> {
+  const known = new Set([emptyLine])
+  for (const other of others) {
+    yield
+    known.add(lineOf(other))
+  }
+  for (const block of blocks) {
+    yield
+    if (!known.has(lineOf(block)) || statements(store).isReferenced.get(block.id)) return false
+  }
+  return true
 }
 
-const joinBodies = (upload: Upload, from: string, to: string): void => {
+function* joinBodies(upload: Upload, from: string, to: string): Steps<void> {
   const { rows, now } = upload
+  for (const id of [from, to]) yield* rows.readBlocks("object_id", id)
   for (const part of objectParts) {
     const [added, present] = [from, to].map(id =>
       rows.blocksBy("object_id", id).filter(block => samePart(block.part, part)),
     ) as [Row[], Row[]]
-    const isSpare = addNothing(upload, added, present)
-    const spare = isSpare ? added : addNothing(upload, present, added) ? present : []
-    for (const block of spare) rows.write("blocks", { ...block, deleted_at: now }, "server")
+    const isSpare = yield* addNothing(upload, added, present)
+    const spare = isSpare ? added : (yield* addNothing(upload, present, added)) ? present : []
+    for (const block of spare) {
+      yield
+      rows.write("blocks", { ...block, deleted_at: now }, "server")
+    }
     // Their children follow when the trees are settled.
     for (const block of topLevelOf(rows, from, part)) {
+      yield
       const place = { object_id: to, sort_key: keyAtEnd(rows, to, part) }
       rows.write("blocks", { ...block, ...place }, "server")
     }
@@ -181,6 +196,11 @@ export const repeatAside = (upload: Upload, from: Row): boolean => {
   return true
 }
 
+function* writeMerge(upload: Upload, stale: readonly StaleLinks[]): Steps<void> {
+  yield* settleLinks(upload, stale)
+  yield* commitUpload(upload)
+}
+
 function* mergeDuplicate(store: Store, id: string, at: Date): Steps<void> {
   statements(store).drop.run(id)
   const note = store.readRow("objects", id)
@@ -197,7 +217,7 @@ function* mergeDuplicate(store: Store, id: string, at: Date): Steps<void> {
   const spaces = new Set([spaceId])
   const upload = createUpload({ store, userId: "", clientId: "", now, spaces })
   const { rows } = upload
-  joinBodies(upload, id, first)
+  yield* joinBodies(upload, id, first)
   rows.write("objects", joinHeads(upload, note, rows.read("objects", first)!), "server")
   rows.write("objects", { ...note, purged_at: now }, "server")
   const redirect = { ...emptyRow("object_redirects", id), space_id: spaceId, target_id: first }
@@ -205,9 +225,8 @@ function* mergeDuplicate(store: Store, id: string, at: Date): Steps<void> {
   yield* settleTrees(upload)
   const stale = yield* findStaleLinks(upload)
   yield
-  // In one go: if the server ended in between, no device would send the rest.
-  finish(settleLinks(upload, stale))
-  finish(commitUpload(upload))
+  // No device would send the rest.
+  yield* writeTogether(upload, writeMerge(upload, stale))
   // A device that renames the first note meanwhile must not replace the title that came from the other.
   const joined = store.readRow("objects", first)
   const writer = writerOf(store, id)

@@ -1,8 +1,11 @@
 /** Keeps what people have written or moved when another device, which didn't know of that, deletes it. */
+import { homeColumns } from "#exchange/mergeRow.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
+import type { RowOp } from "./checkRowOp.ts"
 import { type RejectReason, unchanged } from "./uploadProtocol.ts"
 import { isObjectThere, isRowThere, isSet, type Upload } from "./uploadSession.ts"
 
@@ -22,6 +25,36 @@ const deletedTogether = ({ rows, store }: Upload, objectId: string, at: string):
       const row = rows.read("blocks", id)
       return row?.deleted_at === at ? [row] : []
     })
+
+/** What `readRemoved` has read already. */
+const readBefore = new WeakMap<Upload, Set<string>>()
+
+/**
+ * Reads the lines that a change of a removed note or line can bring back. Without this, other requests would wait
+ * for those of a long note.
+ */
+export function* readRemoved(upload: Upload, { table, id, values }: RowOp): Steps<void> {
+  const { rows, store } = upload
+  if (table !== "objects" && table !== "blocks") return
+  const line = table === "blocks" ? rows.read("blocks", id) : undefined
+  const note = rows.read("objects", String(line ? line.object_id : (values.object_id ?? id)))
+  const isMoved = homeColumns.some(column => column in values)
+  for (const [noteId, at] of [
+    [note?.id, note?.purged_at],
+    [line?.object_id, isMoved ? line?.deleted_at : null],
+  ]) {
+    const key = `${noteId} ${at}`
+    const known = readBefore.get(upload) ?? new Set()
+    if (typeof noteId !== "string" || typeof at !== "string" || known.has(key)) continue
+    readBefore.set(upload, known.add(key))
+    for (const deletedId of deletedAt(store).all(noteId, at)) {
+      yield
+      rows.read("blocks", deletedId)
+    }
+  }
+  const target = note && isSet(note.purged_at) ? redirectTarget(rows, note.id) : null
+  if (target !== null) yield* rows.readBlocks("object_id", target)
+}
 
 /**
  * Deleted lines by their parents. A line that one device moves away stays when another device deletes its

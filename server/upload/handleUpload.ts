@@ -14,10 +14,12 @@ import { perStore, type Store } from "../store/openStore.ts"
 import { accountSpaces } from "../store/ownRows.ts"
 import { applyBlockOp, takenLines } from "./blockOps.ts"
 import { checkRowOp, createJsonTest, type RowOp } from "./checkRowOp.ts"
+import { readRemoved } from "./deletedElsewhere.ts"
 import { createLostRows } from "./lostRows.ts"
 import { applyObjectOp } from "./objectOps.ts"
 import { applyPlainOp } from "./plainOps.ts"
 import { recordRefusals, refusalOf } from "./refusedChanges.ts"
+import { TooManyRows } from "./rowDraft.ts"
 import { settleUpload } from "./settleUpload.ts"
 import {
   applied,
@@ -111,7 +113,8 @@ const applyOp = (upload: Upload, op: RowOp): Outcome => {
   } catch (error) {
     // A full disk passes, and the device uploads again. An error in our code wouldn't pass, and everything
     // that the device writes from now on would wait behind it.
-    if (error instanceof AtomicRefusal || error instanceof Database.SqliteError) throw error
+    if (error instanceof AtomicRefusal || error instanceof TooManyRows) throw error
+    if (error instanceof Database.SqliteError) throw error
     console.error(`[upload] ${op.kind} ${op.table} ${op.id}`, error)
     return rejected("server_error")
   }
@@ -138,6 +141,7 @@ function* applyAll(upload: Upload, { ops }: UploadRequest): Steps<readonly Outco
     const sound = refusalOf(op) ?? checkRowOp(op, index, isJson)
     // A long text takes a while to check, and as long again to merge.
     yield
+    if (typeof sound !== "string") yield* readRemoved(upload, sound)
     let outcome: Outcome
     if (typeof sound === "string") outcome = rejected(sound)
     else if (lost) outcome = lost.apply(sound)
@@ -161,6 +165,7 @@ function* run(upload: Upload, request: UploadRequest): Steps<readonly Outcome[]>
   try {
     return yield* applyAll(upload, request)
   } catch (error) {
+    if (error instanceof TooManyRows) return ops.map(() => rejected("too_large"))
     if (!(error instanceof AtomicRefusal)) throw error
     const { index, reason } = error
     return ops.map(

@@ -1,6 +1,7 @@
 import { type SyncedTable, syncedTableEntries } from "#exchange/syncedTables.ts"
 import { normalizePart } from "#model/blocks/block.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
+import { finish, type Steps } from "../fairness/groupCommit.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { type AccountSpaces, isOwnRow } from "../store/ownRows.ts"
@@ -29,15 +30,24 @@ export interface RowDraft {
   /** Whether another account has a row with this id. */
   isTaken(table: SyncedTable, id: string): boolean
   write(table: SyncedTable, row: Row, author?: Author): void
+  isChanged(table: SyncedTable, id: string): boolean
   changes(table: SyncedTable): RowChange[]
   changedTables(): SyncedTable[]
-  /**
-   * The ids of all blocks that are there, were there or may be. With them, long work can read the blocks
-   * step by step before `blocksBy`.
-   */
-  blockIdsBy(column: BlockIndex, value: string): ReadonlySet<string>
+  /** Reads the blocks for `blocksBy`. Without this, other requests would wait for those of a long note. */
+  readBlocks(column: BlockIndex, value: string): Steps<void>
   /** The live blocks of an object or under a parent. */
   blocksBy(column: BlockIndex, value: string): Row[]
+}
+
+/**
+ * How much an upload can change or look at. The longest notes have some ten thousand lines, and more rows than
+ * these don't fit into the memory of a small server.
+ */
+const most = { rows: 250_000, characters: 64 * 1024 * 1024 }
+
+/** Thrown if an upload needs more than that. */
+export class TooManyRows extends Error {
+  override name = "TooManyRows"
 }
 
 const emptyRows = new Map(
@@ -59,14 +69,32 @@ interface Entry {
   author: Author
 }
 
-const blockIds = perStore(({ db }: Pick<Store, "db">) => ({
-  object_id: db
-    .prepare<[string], string>("SELECT id FROM blocks WHERE object_id = ? AND deleted_at IS NULL")
-    .pluck(),
-  parent_id: db
-    .prepare<[string], string>("SELECT id FROM blocks WHERE parent_id = ? AND deleted_at IS NULL")
-    .pluck(),
-}))
+/** The number of rows that are found at a time. Other requests are answered in between. */
+const pieceRows = 1000
+
+const blockIds = perStore(({ db }: Pick<Store, "db">) => {
+  const findBy = (column: BlockIndex) =>
+    db.prepare<[string, number], { readonly place: number; readonly id: string }>(
+      `SELECT rowid AS place, id FROM blocks WHERE ${column} = ? AND deleted_at IS NULL AND rowid > ?
+       ORDER BY rowid LIMIT ${pieceRows}`,
+    )
+  return { object_id: findBy("object_id"), parent_id: findBy("parent_id") }
+})
+
+/** The ids of the stored live blocks of an object or under a parent, in pieces. */
+export function* storedBlocks(
+  store: Pick<Store, "db">,
+  column: BlockIndex,
+  value: string,
+): Generator<readonly string[]> {
+  const find = blockIds(store)[column]
+  for (let place = 0; ; ) {
+    const piece = find.all(value, place)
+    if (piece.length > 0) yield piece.map(({ id }) => id)
+    if (piece.length < pieceRows) return
+    place = piece.at(-1)!.place
+  }
+}
 
 export const createRowDraft = (
   store: Pick<Store, "db" | "readRow">,
@@ -78,15 +106,30 @@ export const createRowDraft = (
     object_id: new Map<string, Set<string>>(),
     parent_id: new Map<string, Set<string>>(),
   }
+  /** The stored blocks that `readBlocks` has found. */
+  const found = {
+    object_id: new Map<string, readonly string[]>(),
+    parent_id: new Map<string, readonly string[]>(),
+  }
+  const taken = { rows: 0, characters: 0 }
+
+  const count = (row: Row): void => {
+    taken.rows++
+    for (const value of Object.values(row)) {
+      if (typeof value === "string") taken.characters += value.length
+    }
+    if (taken.rows > most.rows || taken.characters > most.characters) throw new TooManyRows()
+  }
 
   const entryOf = (table: SyncedTable, id: string): Entry => {
     let entries = tables.get(table)
     if (!entries) tables.set(table, (entries = new Map()))
     let entry = entries.get(id)
     if (!entry) {
-      const found = store.readRow(table, id)
-      const isTaken = found !== undefined && !isOwnRow(spaces, table, found)
-      const stored = isTaken ? undefined : found
+      const row = store.readRow(table, id)
+      if (row) count(row)
+      const isTaken = row !== undefined && !isOwnRow(spaces, table, row)
+      const stored = isTaken ? undefined : row
       entries.set(id, (entry = { isTaken, stored, now: stored, author: "server" }))
     }
     return entry
@@ -100,13 +143,20 @@ export const createRowDraft = (
     else placed[column].set(value, new Set([row.id]))
   }
 
-  const blockIdsBy: RowDraft["blockIdsBy"] = (column, value) => {
-    const ids = new Set(blockIds(store)[column].all(value))
-    for (const id of placed[column].get(value) ?? []) ids.add(id)
-    return ids
-  }
-
   const read: RowDraft["read"] = (table, id) => entryOf(table, id).now
+
+  function* readBlocks(column: BlockIndex, value: string): Steps<void> {
+    if (found[column].has(value)) return
+    const ids: string[] = []
+    for (const piece of storedBlocks(store, column, value)) {
+      for (const id of piece) {
+        read("blocks", id)
+        ids.push(id)
+        yield
+      }
+    }
+    found[column].set(value, ids)
+  }
 
   return {
     read,
@@ -121,6 +171,10 @@ export const createRowDraft = (
         addPlaced("parent_id", row)
       }
     },
+    isChanged: (table, id) => {
+      const entry = tables.get(table)?.get(id)
+      return entry !== undefined && entry.now !== entry.stored
+    },
     changes: table => {
       const changes: RowChange[] = []
       for (const { stored, now, author } of tables.get(table)?.values() ?? []) {
@@ -129,22 +183,26 @@ export const createRowDraft = (
       return changes
     },
     changedTables: () => [...tables.keys()],
-    blockIdsBy,
-    blocksBy: (column, value) =>
-      [...blockIdsBy(column, value)].flatMap(id => {
+    readBlocks,
+    blocksBy: (column, value) => {
+      finish(readBlocks(column, value))
+      const ids = new Set(found[column].get(value))
+      for (const id of placed[column].get(value) ?? []) ids.add(id)
+      const blocks: Row[] = []
+      for (const id of ids) {
         const row = read("blocks", id)
-        return row && row.deleted_at === null && row[column] === value ? [row] : []
-      }),
+        if (row && row.deleted_at === null && row[column] === value) blocks.push(row)
+      }
+      return blocks
+    },
   }
 }
 
 export const samePart = (a: SqlValue | undefined, b: SqlValue | undefined): boolean =>
   normalizePart(a) === normalizePart(b)
 
-const byKey = (a: Row, b: Row): number => {
-  const [left, right] = [String(a.sort_key), String(b.sort_key)]
-  return left < right ? -1 : left > right ? 1 : 0
-}
+const byKey = (a: Row, b: Row): number =>
+  String(a.sort_key) < String(b.sort_key) ? -1 : a.sort_key === b.sort_key ? 0 : 1
 
 /** The top-level blocks of one part of an object, in order. */
 export const topLevelOf = (
@@ -160,11 +218,16 @@ export const topLevelOf = (
 export const childrenOf = (rows: RowDraft, parentId: string): readonly Row[] =>
   rows.blocksBy("parent_id", parentId).sort(byKey)
 
-/** An order key right behind another one. */
-export const keyAfter = (lower: string | null, siblings: readonly Row[]): string => {
-  const upper = siblings.find(row => lower === null || String(row.sort_key) > lower)
+/** An order key between two others. Null stands for the beginning or the end. */
+const keyWithin = (lower: string | null, upper: string | null): string =>
   // Without room between them, two blocks share a key, until a device moves one of them.
-  return keyBetween(lower, upper ? String(upper.sort_key) : null) ?? lower ?? "a0"
+  keyBetween(lower, upper) ?? lower ?? "a0"
+
+/** Returns a function that gives order keys right behind `key`, one after the other. */
+export const keysBehind = (key: string, siblings: readonly Row[]): (() => string) => {
+  const next = siblings.find(row => String(row.sort_key) > key)
+  let last = key
+  return () => (last = keyWithin(last, next ? String(next.sort_key) : null))
 }
 
 /** The last keys that were given out, so that a thousand blocks don't each have to search for the end. */
@@ -176,7 +239,7 @@ export const keyAtEnd = (rows: RowDraft, objectId: string, part: SqlValue | unde
   if (!keys) endKeys.set(rows, (keys = new Map()))
   const place = `${normalizePart(part)} ${objectId}`
   const last = keys.get(place) ?? topLevelOf(rows, objectId, part).at(-1)?.sort_key
-  const key = keyAfter(last === undefined ? null : String(last), [])
+  const key = keyWithin(last === undefined ? null : String(last), null)
   keys.set(place, key)
   return key
 }

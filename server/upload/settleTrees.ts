@@ -1,82 +1,15 @@
 import { placeColumns } from "#exchange/mergeRow.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
-import { importClient, isRowEditedElsewhere, textWriterOf } from "../history/historyPoints.ts"
-import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
-import { placeAfterMerge } from "./mergedNotes.ts"
-import { childrenOf, keyAfter, samePart, topLevelOf } from "./rowDraft.ts"
-import {
-  isObjectThere,
-  isRowThere,
-  isSet,
-  pickColumns,
-  refuseLate,
-  type Upload,
-} from "./uploadSession.ts"
+import { settleDeletedNotes } from "./deletedNotes.ts"
+import { childrenOf, keysBehind, samePart, topLevelOf } from "./rowDraft.ts"
+import { isRowThere, pickColumns, refuseLate, type Upload } from "./uploadSession.ts"
 
 /**
  * Makes the trees sound after all changes of an upload. Each device had sound trees, but together their
  * changes can put blocks under deleted ones or under each other. Such blocks move to the nearest place, so
  * no text is lost.
  */
-
-/** Devices show the other note in place of a merged one, which nobody could find again when it is back. */
-const endMerge = ({ rows, now }: Upload, objectId: string): void => {
-  const redirect = rows.read("object_redirects", objectId)
-  if (isRowThere(redirect))
-    rows.write("object_redirects", { ...redirect, deleted_at: now }, "server")
-}
-
-/** Deletes the blocks of deleted objects, or moves them if the object was merged. */
-function* settleDeletedObjects(upload: Upload): Steps<void> {
-  const { rows, store, clientId, now } = upload
-  const keep = (object: Row) => {
-    rows.write("objects", { ...object, purged_at: null })
-    endMerge(upload, object.id)
-  }
-  for (const { before, after } of rows.changes("objects")) {
-    if (isObjectThere(after) && !isObjectThere(before)) endMerge(upload, after.id)
-    if (!isSet(after.purged_at) || !isObjectThere(before)) continue
-    const merged = redirectTarget(rows, after.id)
-    const target = merged !== null && isObjectThere(rows.read("objects", merged)) ? merged : null
-    const op = upload.deletedBy.get(after.id)
-    let isEdited = false
-    const wasEdited = (id: string) =>
-      isRowEditedElsewhere(store, clientId, id, op?.baseVersion ?? 0)
-    // Lines that an import has put into the trash have later versions than their note.
-    const isKnownTrash = isSet(before.deleted_at) && before.version === op?.baseVersion
-    const isImported = (id: string) => isKnownTrash && textWriterOf(store, id) === importClient
-    const blocks: Row[] = []
-    for (const id of rows.blockIdsBy("object_id", after.id)) {
-      yield
-      const block = rows.read("blocks", id)
-      if (!isRowThere(block) || block.object_id !== after.id) continue
-      blocks.push(block)
-      isEdited ||= op !== undefined && !target && wasEdited(id) && !isImported(id)
-    }
-    if (op && !target && (isEdited || wasEdited(after.id))) {
-      // Somebody has edited the note, and this device deleted it without having seen that.
-      refuseLate(upload, op.index, "edited_elsewhere")
-      keep(after)
-      continue
-    }
-    if (!op && !target) {
-      // The note was merged into another one, which nobody has any more.
-      keep({ ...after, deleted_at: after.deleted_at ?? now })
-      continue
-    }
-    blocks.sort((a, b) => (String(a.sort_key) < String(b.sort_key) ? -1 : 1))
-    for (const block of blocks) {
-      yield
-      if (target === null) rows.write("blocks", { ...block, deleted_at: now })
-      else {
-        // The device that merged the notes didn't know this block yet.
-        const place = placeAfterMerge(upload, pickColumns(block, placeColumns))
-        rows.write("blocks", { ...block, ...place }, "server")
-      }
-    }
-  }
-}
 
 const parentOf = (upload: Upload, id: string): string | null => {
   const block = upload.rows.read("blocks", id)
@@ -125,8 +58,8 @@ function* breakCycles(upload: Upload, moved: readonly string[]): Steps<void> {
 /** Returns a function that gives blocks whose parent was deleted a new place, where the parent was. */
 const createAdoption = (upload: Upload) => {
   const { rows } = upload
-  /** For each deleted block, the last order key that was given out in its place, and the block behind it. */
-  const slots = new Map<string, { readonly last: string; readonly next: readonly Row[] }>()
+  /** For each deleted block, the order keys in its place. */
+  const slots = new Map<string, () => string>()
 
   const isBelow = (id: string, ancestorId: string): boolean => {
     for (let at: string | null = id; at !== null; at = parentOf(upload, at)) {
@@ -135,7 +68,7 @@ const createAdoption = (upload: Upload) => {
     return false
   }
 
-  return (block: Row): Row => {
+  return function* (block: Row): Steps<Row> {
     const seen = new Set<string>()
     let slot: Row | undefined
     let above: Row | undefined
@@ -155,17 +88,17 @@ const createAdoption = (upload: Upload) => {
       parent_id: parent?.id ?? null,
     }
     if (!slot) return { ...block, ...place }
-    let { last, next } = slots.get(slot.id) ?? { last: String(slot.sort_key), next: null }
-    if (!next) {
-      const siblings = parent
-        ? childrenOf(rows, parent.id)
-        : topLevelOf(rows, String(home.object_id), home.part)
-      const after = siblings.find(({ id, sort_key }) => id !== block.id && String(sort_key) > last)
-      next = after ? [after] : []
+    let nextKey = slots.get(slot.id)
+    if (!nextKey) {
+      const objectId = String(home.object_id)
+      yield* parent
+        ? rows.readBlocks("parent_id", parent.id)
+        : rows.readBlocks("object_id", objectId)
+      const siblings = parent ? childrenOf(rows, parent.id) : topLevelOf(rows, objectId, home.part)
+      const others = siblings.filter(({ id }) => id !== block.id)
+      slots.set(slot.id, (nextKey = keysBehind(String(slot.sort_key), others)))
     }
-    last = keyAfter(last, next)
-    slots.set(slot.id, { last, next })
-    return { ...block, ...place, sort_key: last }
+    return { ...block, ...place, sort_key: nextKey() }
   }
 }
 
@@ -174,14 +107,15 @@ const isElsewhere = (block: Row, parent: Row): boolean =>
 
 export function* settleTrees(upload: Upload): Steps<void> {
   const { rows } = upload
-  yield* settleDeletedObjects(upload)
+  yield* settleDeletedNotes(upload)
 
-  const isPlaced = (before: Row | undefined, after: Row) =>
-    !isRowThere(before) || before.parent_id !== after.parent_id || isElsewhere(before, after)
-  const placed = rows
-    .changes("blocks")
-    .filter(({ before, after }) => isRowThere(after) && isPlaced(before, after))
-    .map(({ after }) => after.id)
+  const placed: string[] = []
+  for (const { before, after } of rows.changes("blocks")) {
+    yield
+    if (!isRowThere(after)) continue
+    const hasParent = isRowThere(before) && before.parent_id === after.parent_id
+    if (!hasParent || isElsewhere(before, after)) placed.push(after.id)
+  }
   yield* breakCycles(upload, placed)
 
   // Blocks under deleted or moved ones come after those that the upload has placed.
@@ -189,12 +123,13 @@ export function* settleTrees(upload: Upload): Steps<void> {
   for (const { before, after } of rows.changes("blocks")) {
     yield
     if (isRowThere(before) && (!isRowThere(after) || isElsewhere(before, after))) {
+      yield* rows.readBlocks("parent_id", after.id)
       for (const child of childrenOf(rows, after.id)) waiting.add(child.id)
     }
   }
   const adopt = createAdoption(upload)
   /** Settles a block and returns those that have to follow it. */
-  const settle = (id: string): readonly Row[] => {
+  function* settle(id: string): Steps<readonly Row[]> {
     const block = rows.read("blocks", id)
     if (!isRowThere(block) || block.parent_id === null) return []
     const parent = rows.read("blocks", String(block.parent_id))
@@ -207,15 +142,17 @@ export function* settleTrees(upload: Upload): Steps<void> {
     // A block follows its parent into another object.
     const settled = isKept
       ? { ...block, ...pickColumns(parent, ["object_id", "part"]) }
-      : adopt(block)
+      : yield* adopt(block)
     rows.write("blocks", settled, "server")
-    return isElsewhere(block, settled) ? childrenOf(rows, id) : []
+    if (!isElsewhere(block, settled)) return []
+    yield* rows.readBlocks("parent_id", id)
+    return childrenOf(rows, id)
   }
   for (const id of waiting) {
     const following = [id]
     for (let next = following.pop(); next !== undefined; next = following.pop()) {
       yield
-      for (const child of settle(next).toReversed()) following.push(child.id)
+      for (const child of (yield* settle(next)).toReversed()) following.push(child.id)
     }
   }
 }

@@ -1,9 +1,9 @@
 import { changesLanguage, languageOfAccount } from "../accounts/accountLanguage.ts"
-import { finish, type Steps } from "../fairness/groupCommit.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import { settleGuides } from "../guides/ownGuides.ts"
 import { findStaleLinks, type StaleLinks, settleLinks } from "../links/redirects.ts"
 import { offerTemplates } from "../store/officialTemplates.ts"
-import { commitUpload } from "./commitUpload.ts"
+import { commitUpload, writeTogether } from "./commitUpload.ts"
 import { watchDuplicates } from "./datedDuplicates.ts"
 import { keepMovedBranches } from "./deletedElsewhere.ts"
 import { reviveClasses } from "./plainOps.ts"
@@ -30,25 +30,23 @@ function* writeUpload(upload: Upload, stale: readonly StaleLinks[]): Steps<void>
   followLanguage(upload)
 }
 
-/**
- * The most rows of an atomic upload, which is written in one go while other requests wait. The longest
- * notes that people merge have some thousand lines.
- */
-const mostAtOnce = 10_000
+/** The most rows of an atomic upload. The longest notes that people merge have some thousand lines. */
+const mostAtomic = 10_000
 
 /** Brings the trees, titles and links in order after all changes of an upload, and writes them. */
 export function* settleUpload(upload: Upload): Steps<void> {
+  const { rows, atomic } = upload
   keepMovedBranches(upload)
   yield* settleTrees(upload)
   yield* settleTitles(upload)
   const stale = yield* findStaleLinks(upload)
-  if (!upload.atomic) {
+  if (!atomic) {
     yield* writeUpload(upload, stale)
     return
   }
-  if (upload.rows.changes("blocks").length + upload.rows.changes("objects").length > mostAtOnce) {
+  if (rows.changes("blocks").length + rows.changes("objects").length > mostAtomic) {
     throw new AtomicRefusal(0, "too_large")
   }
   yield
-  finish(writeUpload(upload, stale))
+  yield* writeTogether(upload, writeUpload(upload, stale))
 }
