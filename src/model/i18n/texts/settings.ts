@@ -32,7 +32,11 @@ export const settingsTexts = {
     "The device is in {{zone}}",
   ],
   "settings.timeZonePick": ["选择时区", "選擇時區", "Choose a time zone"],
-  "settings.timeZoneSearch": ["城市、名称或 GMT+8", "城市、名稱或 GMT+8", "City, name or GMT+8"],
+  "settings.timeZoneSearch": [
+    "英文城市名、时区名称或 GMT+8",
+    "英文城市名、時區名稱或 GMT+8",
+    "City, name or GMT+8",
+  ],
   "settings.timeZoneNoMatch": ["没有这样的时区", "沒有這樣的時區", "No such time zone"],
   "settings.timeZoneDevice": ["本设备", "本裝置", "This device"],
   "settings.timeZoneNeedsUpdate": [
