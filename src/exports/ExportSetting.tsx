@@ -31,7 +31,6 @@ import {
 const ReadyExport = ({ job }: { readonly job: ExportJob }) => (
   <div className="flex flex-wrap items-center gap-3">
     <Button
-      look="primary"
       data-export-download=""
       onClick={() => void downloadLibraryExport(job.id).catch(toastFailure)}
     >

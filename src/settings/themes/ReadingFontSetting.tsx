@@ -50,7 +50,7 @@ const FontChoices = <Value extends string>({
         <RadioGroup.Item
           key={option.value}
           value={option.value}
-          className="grid min-h-11 content-center rounded-md px-3 py-1.5 text-start shadow-[inset_0_0_0_1px_var(--border)] transition-colors hover:bg-accent aria-checked:bg-accent aria-checked:[--muted-foreground:var(--muted-on-tone)] aria-checked:shadow-[inset_0_0_0_1.5px_var(--primary)]"
+          className="grid min-h-11 content-center rounded-md px-3 py-1.5 text-start shadow-[inset_0_0_0_1px_var(--border)] transition-colors hover:bg-accent aria-checked:bg-accent aria-checked:[--muted-foreground:var(--muted-on-tone)] aria-checked:shadow-[inset_0_0_0_1.5px_var(--color-control)]"
         >
           <span
             lang={option.lang}
