@@ -129,7 +129,7 @@ export const PendingPage = () => {
             <Button
               size="sm"
               look="quiet"
-              className="text-destructive sm:mt-2"
+              className="-me-2.5 text-destructive sm:mt-2"
               onClick={() => setAsking(true)}
             >
               {translate("pending.discardAll")}

@@ -61,7 +61,7 @@ interface MoreButtonProps {
 
 export const MoreSources = ({ remaining, onMore }: MoreButtonProps) =>
   remaining > 0 && (
-    <Button look="quiet" size="sm" className="mt-2" onClick={onMore}>
+    <Button look="quiet" size="sm" className="-ms-2.5 mt-2" onClick={onMore}>
       {translate("messages.moreSources", { count: Math.min(groupsPerPage, remaining) })}
     </Button>
   )

@@ -173,7 +173,12 @@ const Wall = ({ stats, sort, query }: WallProps) => {
       )}
       {singles.length > 0 && (
         <div data-tag-singles="" className="mt-7 grid justify-items-start gap-2.5">
-          <Button size="sm" look="quiet" onClick={() => setSingles(!hasSingles)}>
+          <Button
+            size="sm"
+            look="quiet"
+            className="-ms-2.5"
+            onClick={() => setSingles(!hasSingles)}
+          >
             {hasSingles
               ? translate("tagWall.hideSingles")
               : translate("tagWall.singles", { count: singles.length })}

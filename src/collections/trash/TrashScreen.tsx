@@ -179,7 +179,7 @@ export const TrashScreen = () => {
           <Button
             size="sm"
             look="quiet"
-            className="text-destructive"
+            className="-me-2.5 text-destructive"
             onClick={() => setDeleting(trashed.map(({ id }) => id))}
           >
             {translate("trashPage.emptyTrash")}

@@ -265,7 +265,7 @@ const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
     <div
       data-meta=""
       data-collapsed=""
-      className="group/meta flex flex-wrap items-center gap-x-2.5 gap-y-1 text-compact text-muted-foreground touch:relative touch:gap-x-1.5 touch:gap-y-2 touch:pe-4.5 *:data-label-picker:relative *:data-label-picker:touch-area"
+      className="group/meta @container flex flex-wrap items-center gap-x-2.5 gap-y-1 text-compact text-muted-foreground touch:relative touch:gap-x-1.5 touch:gap-y-2 touch:pe-4.5 *:data-label-picker:relative *:data-label-picker:touch-area"
     >
       {Object.entries(segments)
         .filter(([, content]) => content)

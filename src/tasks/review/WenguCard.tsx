@@ -81,7 +81,7 @@ const WenguGroup = ({ group, objects }: WenguGroupProps) => {
         <Button
           look="quiet"
           size="sm"
-          className="flex-none text-muted-foreground"
+          className="-my-0.75 flex-none text-muted-foreground touch:my-0"
           onClick={() => {
             setFolded(!isFolded)
             foldPrefs[group].write(!isFolded)
