@@ -1,5 +1,6 @@
 /** Draws titles and marks above the graph. */
 
+import { clamp } from "#shared/lib/clamp.ts"
 import type { GraphPalette } from "./graphPalette.ts"
 import { drawLabels, faintestTitle, type LabelCandidate, placeLabels } from "./labelPlacement.ts"
 import { byWeight, type SceneNode } from "./sceneGraph.ts"
@@ -65,6 +66,15 @@ const mostTitles = 400
 
 /** A longer title would cover its neighbours, so it ends with "…" until its note is in focus. */
 const longestTitle = 160
+
+/**
+ * The middle of a title whose node is at `x`. Beside an edge of the screen it moves inwards, or the
+ * title would be cut off.
+ */
+const withinEdges = (x: number, titleWidth: number, width: number): number => {
+  const half = titleWidth / 2 + 4
+  return 2 * half > width ? x : clamp(x, Math.min(0, x) + half, Math.max(width, x) - half)
+}
 
 /** How much clearer a new title gets in a sixtieth of a second. */
 const titleFade = 0.08
@@ -179,12 +189,13 @@ export class GraphOverlay {
       { forced = false, preferred = false, strong = false, alpha = 1 },
     ): NodeTitle => {
       const { x, y, r } = view.circleOf(node)!
+      const title = this.measure(context, node.look.title)[forced ? "whole" : "short"]
       return {
         node,
-        x,
+        x: withinEdges(x, title.width, view.width),
         y,
         r: reach(node, r),
-        ...this.measure(context, node.look.title)[forced ? "whole" : "short"],
+        ...title,
         forced,
         preferred,
         strong,

@@ -24,17 +24,14 @@ const looks: Readonly<Record<TreeNode["kind"], string>> = {
 
 const treeNodeHtml = (node: TreeNode, target: ObjectRecord | undefined): string => {
   const { id, kind, label, missing } = node
-  const classes = [
-    looks[kind],
-    missing && "tree-missing",
-    target && !missing && classIconColor(target.objectClassId),
-  ]
+  const classes = [looks[kind], missing && "tree-missing"]
+  const color = target && !missing ? classIconColor(target.objectClassId) : ""
   const hint = missing
     ? ` title="${escapeHtml(labelled(label, translate("treeView.objectDeleted")))}"`
     : ""
   const sign = kind !== "link" ? "" : target && isTag(target) ? "#" : "◦ "
   const role = kind === "root" ? "" : ' role="button" tabindex="-1"'
-  return `<span data-tree-id="${escapeHtml(id)}"${role} class="${classes.filter(Boolean).join(" ")}"${hint}>${sign}${escapeHtml(label)}</span>`
+  return `<span class="${color}"><span data-tree-id="${escapeHtml(id)}"${role} class="${classes.filter(Boolean).join(" ")}"${hint}>${sign}${escapeHtml(label)}</span></span>`
 }
 
 const toMindMapData = (
