@@ -43,6 +43,9 @@ test("a drawing outlives a reload and arrives on another device", async () => {
   await page.keyboard.press("Escape")
   await page.keyboard.press("t")
   await page.mouse.click(700, 400)
+  // This one only takes back a word of an input method, and the text goes on.
+  const takeBack = { key: "Escape", isComposing: true }
+  await page.locator(`${editor} textarea`).dispatchEvent("keydown", takeBack)
   await page.keyboard.type("Ship it")
   await page.keyboard.press("Escape")
   await page.waitForTimeout(3000)

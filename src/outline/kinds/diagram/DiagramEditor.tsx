@@ -1,4 +1,11 @@
-import { type ComponentType, type SyntheticEvent, useEffect, useRef, useState } from "react"
+import {
+  type ComponentType,
+  type KeyboardEvent,
+  type SyntheticEvent,
+  useEffect,
+  useRef,
+  useState,
+} from "react"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -11,7 +18,7 @@ import {
 import { Button } from "#shared/controls/Button.tsx"
 import { useClosingByBack } from "#shared/controls/closeByBack.ts"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
-import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isChunkLoadError } from "#shared/lib/missingModule.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
@@ -202,6 +209,11 @@ export const DiagramEditorOverlay = () => {
 /** Keys in the editor must not run commands of the page. */
 const keepToSelf = (event: SyntheticEvent) => event.stopPropagation()
 
+/** The canvas would end a text with the Escape that only takes back a word of an input method. */
+const keepFromCanvas = (event: KeyboardEvent) => {
+  if (isComposingKey(event.nativeEvent)) event.stopPropagation()
+}
+
 /**
  * A plain element and no dialog: a dialog would block presses on the menus that the canvas opens
  * outside of it.
@@ -218,6 +230,7 @@ const Overlay = ({ target }: { readonly target: DiagramTarget }) => {
       data-diagram-editor=""
       tabIndex={-1}
       className="safe-area safe-foot fixed inset-0 z-60 flex flex-col bg-background outline-none"
+      onKeyDownCapture={keepFromCanvas}
       onKeyDown={keepToSelf}
     >
       <DiagramEditor target={target} />
