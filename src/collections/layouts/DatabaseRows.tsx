@@ -277,7 +277,7 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
     )
   }
 
-  const widthOf = (column: string) => columnWidth(column, widths, properties, groups)
+  const widthOf = (column: string) => columnWidth(column, widths, properties, groups, props.liveTag)
   const minWidth =
     titleWidths[isPhone ? "phone" : "wide"] +
     columns.reduce((sum, column) => sum + widthOf(column), 0) +

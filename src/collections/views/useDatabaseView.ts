@@ -219,7 +219,10 @@ export const useDatabaseView = (
   const visible = useVisibleColumns(view ?? noView, scope ?? allNotesScope, properties)
   const columns = isShown ? visible : []
   const widths = Object.fromEntries(
-    columns.map(column => [column, columnWidth(column, view?.widths, properties, preview.groups)]),
+    columns.map(column => [
+      column,
+      columnWidth(column, view?.widths, properties, preview.groups, liveTag),
+    ]),
   )
   return {
     preview,

@@ -157,9 +157,14 @@ export const defaultColumnWidth = (column: string, properties: Properties): numb
 
 const emptyWidth = 96
 
+/** Tags in the trash aren't shown, nor is one that all rows have. */
+type ShowsTag = (tagId: string) => boolean
+
 /** These values aren't written in the table, so an empty column leaves its room to the titles. */
-const writtenElsewhere: Readonly<Record<string, (object: ObjectRecord) => boolean>> = {
-  tags: object => tagsOf(object).length > 0,
+const writtenElsewhere: Readonly<
+  Record<string, (object: ObjectRecord, showsTag: ShowsTag) => boolean>
+> = {
+  tags: (object, showsTag) => tagsOf(object).some(showsTag),
   iteration: ({ properties }) => iterationDays(properties).length > 0,
 }
 
@@ -169,9 +174,11 @@ export const columnWidth = (
   widths: DatabaseView["widths"],
   properties: Properties,
   groups: readonly Pick<ViewGroup, "objects">[],
+  showsTag: ShowsTag,
 ): number => {
   if (widths && Object.hasOwn(widths, column)) return widths[column]!
   const hasValue = writtenElsewhere[column]
-  if (hasValue && !groups.some(({ objects }) => objects.some(hasValue))) return emptyWidth
-  return defaultColumnWidth(column, properties)
+  const isEmpty =
+    hasValue && !groups.some(({ objects }) => objects.some(object => hasValue(object, showsTag)))
+  return isEmpty ? emptyWidth : defaultColumnWidth(column, properties)
 }
