@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import {
   collectErrors,
   goTo,
@@ -73,6 +74,30 @@ test("a name that is taken stays in the field, with the note that has it", async
   await titleField(page).fill("")
   await page.keyboard.press("Enter")
   expect(await titleField(page).inputValue()).toBe("Gardening")
+})
+
+test("a double click adds one tag, and the list stays in its place for the next", async () => {
+  const names = ["summer", "winter", "spring", "autumn"]
+  const { page } = await showNotes([
+    { title: "Seasons" },
+    ...names.map(title => ({ title, classId: classIds.tag })),
+  ])
+  await page.locator("[data-meta]").hover()
+  await page.getByRole("button", { name: "Expand properties" }).click()
+  await page.getByRole("button", { name: "Add a tag" }).click()
+  const placeOf = async () => {
+    const box = await page.getByPlaceholder("Search or create a tag").boundingBox()
+    return [Math.round(box!.x), Math.round(box!.y)]
+  }
+  const place = await placeOf()
+  const chips = page.locator("[data-tags-row] [data-tag-chip]")
+  for (const count of [1, 2]) {
+    await page.getByRole("option").first().dblclick()
+    await expect.poll(() => chips.count()).toBe(count)
+    expect(await placeOf()).toEqual(place)
+  }
+  await waitUntilSaved(page)
+  expect(await chips.count()).toBe(2)
 })
 
 test("a taken name that was left with the window can be taken back", async () => {

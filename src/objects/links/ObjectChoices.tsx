@@ -116,7 +116,10 @@ export const ObjectChoices = ({
         onValueChange={setQuery}
         placeholder={placeholder}
       />
-      <CommandResults>
+      <CommandResults
+        // A row leaves when it is chosen, and a double click would choose the next one as well.
+        onClickCapture={event => event.detail > 1 && event.stopPropagation()}
+      >
         {!recent.length && !rest.length && !canCreate && (
           <CommandEmpty>{translate("picker.empty")}</CommandEmpty>
         )}

@@ -3,7 +3,7 @@ import { Plus } from "lucide-react"
 import { useState } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { Button } from "#shared/controls/Button.tsx"
-import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { AddValuePopover } from "../properties/AddValuePopover.tsx"
 import { AddValueButton } from "../properties/PropertyGrid.tsx"
 import type { ObjectChoicesProps } from "./ObjectChoices.tsx"
 
@@ -34,38 +34,38 @@ export const ObjectPicker = ({
   const [isOpen, setOpen] = useState(false)
   const close = () => single && setOpen(false)
   return (
-    <Popover open={isOpen} onOpenChange={setOpen}>
-      <PopoverTrigger asChild>
-        {inDialog && empty ? (
+    <AddValuePopover
+      open={isOpen}
+      onOpenChange={setOpen}
+      trigger={
+        inDialog && empty ? (
           <Button look="outline">
             <Plus aria-hidden className="size-3.5" />
             {hint}
           </Button>
         ) : (
           <AddValueButton empty={empty} hint={hint} />
-        )}
-      </PopoverTrigger>
-      <PopoverContent
-        label={hint}
-        side={inDialog ? "top" : "bottom"}
-        data-add-picker=""
-        className="w-72 p-0!"
-      >
-        <ObjectChoices
-          {...choices}
-          onPick={id => {
-            onPick(id)
+        )
+      }
+      label={hint}
+      side={inDialog ? "top" : "bottom"}
+      data-add-picker=""
+      className="w-72 p-0!"
+    >
+      <ObjectChoices
+        {...choices}
+        onPick={id => {
+          onPick(id)
+          close()
+        }}
+        onCreate={
+          onCreate &&
+          (query => {
+            onCreate(query)
             close()
-          }}
-          onCreate={
-            onCreate &&
-            (query => {
-              onCreate(query)
-              close()
-            })
-          }
-        />
-      </PopoverContent>
-    </Popover>
+          })
+        }
+      />
+    </AddValuePopover>
   )
 }

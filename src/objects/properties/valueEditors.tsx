@@ -22,12 +22,12 @@ import { Checkbox } from "#shared/controls/Checkbox.tsx"
 import { useFieldValue } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
-import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { formatDateTime, readTypedNumber, shortenUrl } from "#shared/objectDisplay/propertyText.ts"
 import { refusalReason } from "../fields/refusalReason.ts"
+import { AddValuePopover } from "./AddValuePopover.tsx"
 import { AddValueButton, valueClass } from "./PropertyGrid.tsx"
 
 /** Saves the value; undefined removes it. True when it was written. */
@@ -291,6 +291,7 @@ const IterationPicker = lazyComponentKeepLoaded(
 
 export const IterationValue = ({ object }: { readonly object: ObjectRecord }) => {
   const notes = useOutlineStore(journalNotes)
+  const [isOpen, setOpen] = useState(false)
   const days = iterationDays(object.properties)
   const write = (next: readonly string[]) =>
     void writePropertyValue(object, { id: "iteration" }, next.length ? next : undefined)
@@ -321,14 +322,15 @@ export const IterationValue = ({ object }: { readonly object: ObjectRecord }) =>
           </span>
         )
       })}
-      <Popover>
-        <PopoverTrigger asChild>
-          <AddValueButton empty={!days.length} hint={translate("iteration.add")} />
-        </PopoverTrigger>
-        <PopoverContent label={translate("iteration.add")} className="w-75 p-3 touch:w-80">
-          <IterationPicker dates={days} onChange={write} />
-        </PopoverContent>
-      </Popover>
+      <AddValuePopover
+        open={isOpen}
+        onOpenChange={setOpen}
+        trigger={<AddValueButton empty={!days.length} hint={translate("iteration.add")} />}
+        label={translate("iteration.add")}
+        className="w-75 p-3 touch:w-80"
+      >
+        <IterationPicker dates={days} onChange={write} />
+      </AddValuePopover>
     </>
   )
 }
