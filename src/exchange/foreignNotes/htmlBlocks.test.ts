@@ -65,6 +65,17 @@ test.each([
   },
 )
 
+test("a callout between the lines of an element has Markdown in it", () => {
+  const text =
+    "<aside>\n💡 **Tip:** see [[Boat]]\n\n- oars\n\n</aside>\nNext\n\n<aside>\n💡\n\nSail\n</aside>"
+  expect(readMarkdown(text, true)).toEqual([
+    "callout 💡 Tip: see \uFFFC",
+    "-bullet oars",
+    "text Next",
+    "callout 💡\nSail",
+  ])
+})
+
 test("calculations, and words with an asterisk or a backtick, keep their signs", () => {
   const names = "Autor*innen/Leser*innen und Freund*innen"
   const lines = [

@@ -456,6 +456,10 @@ class HtmlReader {
         return [this.#readItem(element, this.#itemKind)]
       case "blockquote":
         return [this.#readQuote(children)]
+      case "aside": {
+        const { content, children: below = [] } = this.#readQuote(children)
+        return content.length > 0 ? [{ kind: "callout", content, children: below }] : [...below]
+      }
       case "pre":
       case "script":
       case "style":

@@ -160,6 +160,19 @@ const formulaLines: BlockRule = (state, from, to, silent) => {
   return true
 }
 
+/** Some applications write callouts between these two lines, and Markdown in them. Other HTML has none. */
+const asideLine: BlockRule = (state, from, _to, silent) => {
+  const [line] =
+    /^<\/?aside>(?=\s*$)/.exec(
+      state.src.slice(state.bMarks[from]! + state.tShift[from]!, state.eMarks[from]),
+    ) ?? []
+  if (line === undefined || state.sCount[from]! - state.blkIndent >= 4) return false
+  if (silent) return true
+  state.push("html_block", "", 0).content = line
+  state.line = from + 1
+  return true
+}
+
 const barInLink = /(\[\[[^[\]|]*[^[\]|\\])\|(?=[^[\]|]*\]\])/g
 
 const cellsOf = (row: string): readonly string[] =>
@@ -280,8 +293,20 @@ const createParser = (markup: NoteMarkup): MarkdownIt => {
     alt: ["paragraph", "reference", "blockquote", "list"],
   })
   parser.block.ruler.before("table", "note_table", wholeRows)
+  parser.block.ruler.before("html_block", "note_aside", asideLine, {
+    alt: ["paragraph", "reference", "blockquote"],
+  })
   if (markup === "plain") {
-    parser.disable(["code", "fence", "lheading", "html_block", "html_inline", "escape", "entity"])
+    parser.disable([
+      "code",
+      "fence",
+      "lheading",
+      "html_block",
+      "note_aside",
+      "html_inline",
+      "escape",
+      "entity",
+    ])
     parser.disable(["emphasis", "strikethrough", "backticks", "reference"])
   }
 
