@@ -7,6 +7,7 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { titlePathSteps } from "#model/titles/titlePaths.ts"
+import { finish } from "../fairness/groupCommit.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { createRowDraft } from "../upload/rowDraft.ts"
 import { type AssetWriter, createAssetWriter } from "./assetWriter.ts"
@@ -183,7 +184,7 @@ const findLineIds = async (
     const objectId = redirectTarget(rows, note.objectId) ?? note.objectId
     const { lines } = await readLines(note)
     const file = { objectId, lines, fileId: note.fileId, besides: note.besides }
-    for (const [{ id }, row] of recogniseLines({ rows, store }, file).known) {
+    for (const [{ id }, row] of finish(recogniseLines({ rows, store }, file)).known) {
       // Two files can have lines with the same id. The first one keeps it.
       if (id !== undefined && !lineIds.has(id)) lineIds.set(id, row.id)
     }

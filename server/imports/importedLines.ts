@@ -6,6 +6,7 @@ import { contentDisplayText, type TitleOf } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import { importClient, textWriterOf, writerOf } from "../history/historyPoints.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -146,15 +147,16 @@ export interface ImportedFile {
 }
 
 interface NoteReader {
-  readonly rows: Pick<RowDraft, "read" | "blocksBy">
+  readonly rows: Pick<RowDraft, "read" | "readBlocks" | "blocksBy">
   readonly store: Pick<Store, "db">
 }
 
 /** Finds the existing lines that an import of the file would change, without writing anything. */
-export const recogniseLines = (
+export function* recogniseLines(
   { rows, store }: NoteReader,
   { objectId, lines, fileId, besides = [] }: ImportedFile,
-) => {
+) {
+  yield* rows.readBlocks("object_id", objectId)
   const present = rows.blocksBy("object_id", objectId).filter(row => samePart(row.part, part))
   const others = new Set(
     besides.flatMap(id =>
@@ -207,10 +209,12 @@ export const recogniseLines = (
   const all = [...allOf(lines)]
   const unknown = () => all.filter(line => !known.has(line))
   for (const line of all) {
+    yield
     const rowId = lastImport ? lastImport.get(line.textId)?.rowId : line.textId
     if (rowId !== undefined) match(line, rows.read("blocks", rowId))
   }
   for (const line of unknown()) {
+    yield
     const linked = line.id === undefined ? undefined : rows.read("blocks", line.id)
     const isChangeable = !lastImport || (isRowThere(linked) && isUntouched(linked))
     // Two files can have blocks with the same id.
@@ -219,6 +223,7 @@ export const recogniseLines = (
   const byText = new Map<string, Row[]>()
   if (present.length > 0 && known.size < all.length) {
     for (const row of present.filter(({ id }) => !taken.has(id))) {
+      yield
       const text = textOf(row)
       byText.set(text, [...(byText.get(text) ?? []), row])
     }
@@ -254,10 +259,10 @@ export const recogniseLines = (
   }
   /** Lines whose text was changed in the file, and not here. */
   const changed = new Set<ImportedLine>()
-  const matchLevel = (
+  function* matchLevel(
     level: readonly ImportedLine[],
     parentId: string | null | undefined,
-  ): void => {
+  ): Steps<void> {
     const siblings = parentId === undefined ? [] : (siblingsOf.get(parentId) ?? [])
     const places = new Map(siblings.map(({ id }, at) => [id, at]))
     const placeIn = (row: Row | undefined) => places.get(row?.id ?? "")
@@ -265,6 +270,7 @@ export const recogniseLines = (
     let next = isAnyKnown ? 0 : siblings.findIndex(isFromFile)
     if (next < 0) next = siblings.length
     for (const line of level) {
+      yield
       if (!known.has(line)) {
         const gap = siblings.slice(next, next + longestGap)
         const end = gap.findIndex(({ id }) => taken.has(id))
@@ -274,15 +280,16 @@ export const recogniseLines = (
       const at = placeIn(known.get(line))
       if (at !== undefined) next = at + 1
     }
-    for (const line of level) matchLevel(line.children, known.get(line)?.id)
+    for (const line of level) yield* matchLevel(line.children, known.get(line)?.id)
   }
-  matchLevel(lines, null)
+  yield* matchLevel(lines, null)
 
   // At last by their order in the file, since a line can have been moved here.
   const lastOrder = [...lastRows.keys()]
   const lastPlaces = new Map(lastOrder.map((id, at) => [id, at]))
   let above = -1
   for (const line of lastImport ? all : []) {
+    yield
     if (!known.has(line)) {
       const gap = lastOrder.slice(above + 1, above + 1 + longestGap)
       const end = gap.findIndex(id => taken.has(id))

@@ -4,6 +4,7 @@ import { randomUUID } from "node:crypto"
 import { sameStored } from "#exchange/mergeRow.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row } from "../store/buckets.ts"
 import { childrenOf, emptyRow, type RowDraft, topLevelOf } from "../upload/rowDraft.ts"
 import { isRowThere, type Upload } from "../upload/uploadSession.ts"
@@ -55,11 +56,14 @@ const columnsOf = ({ kind, content, props }: ImportedLine) => ({
  * since its last import. What somebody has written, changed or deleted here stays so. If both have changed a
  * line, both lines stand.
  */
-export const mergeLines = (upload: Upload, file: ImportedFile) => {
+export function* mergeLines(upload: Upload, file: ImportedFile) {
   const { rows } = upload
   const { objectId, lines } = file
   const spaceId = rows.read("objects", objectId)?.space_id ?? null
-  const { present, others, siblingsOf, known, changed, ...tests } = recogniseLines(upload, file)
+  const { present, others, siblingsOf, known, changed, ...tests } = yield* recogniseLines(
+    upload,
+    file,
+  )
   const { isFromFile, isUntouched, isUnmoved, textOf } = tests
 
   const placeOf = createLinePlaces(rows)
@@ -102,7 +106,7 @@ export const mergeLines = (upload: Upload, file: ImportedFile) => {
 
   /** The lines of the file, for the next import. */
   const brought = new Map<string, BroughtLine>()
-  const merge = (level: readonly ImportedLine[], parentId: string | null): void => {
+  function* merge(level: readonly ImportedLine[], parentId: string | null): Steps<void> {
     const siblings = siblingsOf.get(parentId) ?? []
     const places = new Map(siblings.map(({ id }, at) => [id, at]))
     const placeIn = (row: Row | undefined) => places.get(row?.id ?? "")
@@ -112,6 +116,7 @@ export const mergeLines = (upload: Upload, file: ImportedFile) => {
     const isParentThere = parentId === null || isRowThere(rows.read("blocks", parentId))
     let lastPlace = -1
     for (const line of level) {
+      yield
       const here = known.get(line)
       if (isRowThere(here) && (changed.has(line) || isUntouched(here))) update(line, here)
       const at = placeIn(here)
@@ -127,10 +132,10 @@ export const mergeLines = (upload: Upload, file: ImportedFile) => {
       const [isEdited, wasMoved] = here ? [!isUntouched(here), !isUnmoved(here)] : [false, false]
       brought.set(line.textId, { rowId: row.id, isEdited, isMoved: wasMoved })
       if (at !== undefined || isMoved || !here) above = row
-      merge(line.children, row.id)
+      yield* merge(line.children, row.id)
     }
   }
-  merge(lines, null)
+  yield* merge(lines, null)
 
   // Finally, the lines are deleted that are no longer in the file, and that nobody has edited here.
 

@@ -9,6 +9,7 @@ import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { accountSpaces } from "../store/ownRows.ts"
 import { applyBlockOp } from "../upload/blockOps.ts"
+import { bringBackLines, readBranch } from "../upload/deletedElsewhere.ts"
 import { applyObjectOp } from "../upload/objectOps.ts"
 import { applyPlainOp } from "../upload/plainOps.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
@@ -146,6 +147,7 @@ export function* writeLibraryLines(
       continue
     }
     if (!joined.has(objectId)) {
+      yield* rows.readBlocks("object_id", objectId)
       const present = rows.blocksBy("object_id", objectId)
       const isWritten = !present.every(isBlankLine)
       if (isWritten && above === null && isBlankLine(row)) continue
@@ -175,8 +177,10 @@ export function* writeUnsent(target: LibraryTarget, changes: readonly UnsentChan
   const upload = startUpload(target, { clientId: target.jobId, quiet: false })
   for (const [index, { op }] of changes.entries()) {
     yield
+    yield* readBranch(upload, op)
     const apply = op.table === "objects" ? applyObjectOp : applyBlockOp
     upload.outcomes.push(apply(upload, { ...op, index }))
+    yield* bringBackLines(upload)
   }
   yield* settleUpload(upload)
   remember(target.store)(changes.map(({ mark }) => [mark, upload.now]))

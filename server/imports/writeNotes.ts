@@ -115,11 +115,11 @@ const markFolders = ({ rows }: Upload, { folders = [] }: ImportBatch): void => {
 }
 
 /** Returns the lines for the next import. */
-const writeBody = (upload: Upload, { notes }: ImportBatch, body: NewBody) => {
+function* writeBody(upload: Upload, { notes }: ImportBatch, body: NewBody) {
   const { rows } = upload
   const { lines, dayTags = [], dayLayout } = body
   const objectId = redirectTarget(rows, body.objectId) ?? body.objectId
-  const { isChanged, isFirst, brought } = mergeLines(upload, { ...body, objectId })
+  const { isChanged, isFirst, brought } = yield* mergeLines(upload, { ...body, objectId })
   if (isChanged || lines.length === 0) {
     changeDay(upload, objectId, dayTags, isFirst ? dayLayout : null)
   }
@@ -163,7 +163,7 @@ export function* writeNotesInSteps(store: Store, userId: string, batch: ImportBa
   markFolders(upload, batch)
   const files: (readonly [fileId: string, brought: LastImport])[] = []
   for (const body of batch.bodies) {
-    const brought = writeBody(upload, batch, body)
+    const brought = yield* writeBody(upload, batch, body)
     if (body.fileId !== undefined) files.push([body.fileId, brought])
     yield
   }

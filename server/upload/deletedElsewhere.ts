@@ -6,55 +6,9 @@ import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import type { RowOp } from "./checkRowOp.ts"
+import { storedBlocks } from "./rowDraft.ts"
 import { type RejectReason, unchanged } from "./uploadProtocol.ts"
 import { isObjectThere, isRowThere, isSet, type Upload } from "./uploadSession.ts"
-
-const deletedAt = perStore(({ db }) =>
-  db
-    .prepare<[string, string], string>(
-      "SELECT id FROM blocks WHERE object_id = ? AND deleted_at = ?",
-    )
-    .pluck(),
-)
-
-/** The blocks of an object that were deleted in one upload and are still deleted. */
-const deletedTogether = ({ rows, store }: Upload, objectId: string, at: string): Row[] =>
-  deletedAt(store)
-    .all(objectId, at)
-    .flatMap(id => {
-      const row = rows.read("blocks", id)
-      return row?.deleted_at === at ? [row] : []
-    })
-
-/** What `readRemoved` has read already. */
-const readBefore = new WeakMap<Upload, Set<string>>()
-
-/**
- * Reads the lines that a change of a removed note or line can bring back. Without this, other requests would wait
- * for those of a long note.
- */
-export function* readRemoved(upload: Upload, { table, id, values }: RowOp): Steps<void> {
-  const { rows, store } = upload
-  if (table !== "objects" && table !== "blocks") return
-  const line = table === "blocks" ? rows.read("blocks", id) : undefined
-  const note = rows.read("objects", String(line ? line.object_id : (values.object_id ?? id)))
-  const isMoved = homeColumns.some(column => column in values)
-  for (const [noteId, at] of [
-    [note?.id, note?.purged_at],
-    [line?.object_id, isMoved ? line?.deleted_at : null],
-  ]) {
-    const key = `${noteId} ${at}`
-    const known = readBefore.get(upload) ?? new Set()
-    if (typeof noteId !== "string" || typeof at !== "string" || known.has(key)) continue
-    readBefore.set(upload, known.add(key))
-    for (const deletedId of deletedAt(store).all(noteId, at)) {
-      yield
-      rows.read("blocks", deletedId)
-    }
-  }
-  const target = note && isSet(note.purged_at) ? redirectTarget(rows, note.id) : null
-  if (target !== null) yield* rows.readBlocks("object_id", target)
-}
 
 /**
  * Deleted lines by their parents. A line that one device moves away stays when another device deletes its
@@ -79,19 +33,39 @@ const bringBackUnder = ({ rows }: Upload, moved: Iterable<string>, deleted: Chil
 const deletedBranches = new WeakMap<Upload, Map<string, Children>>()
 
 /**
+ * Reads what else was deleted with a line that a change moves. `reviveBranch` needs this, and other requests
+ * shouldn't wait for it.
+ */
+export function* readBranch(upload: Upload, { table, id, values }: RowOp): Steps<void> {
+  const { rows, store } = upload
+  const line = table === "blocks" ? rows.read("blocks", id) : undefined
+  if (!line || isRowThere(line) || !homeColumns.some(column => column in values)) return
+  const branches = deletedBranches.get(upload) ?? new Map<string, Children>()
+  deletedBranches.set(upload, branches)
+  const [noteId, at] = [String(line.object_id), String(line.deleted_at)]
+  const key = `${noteId} ${at}`
+  if (branches.has(key)) return
+  const together: Row[] = []
+  for (const ids of storedBlocks(store, "object_id", noteId, at)) {
+    for (const deletedId of ids) {
+      yield
+      const row = rows.read("blocks", deletedId)
+      if (row?.deleted_at === at) together.push(row)
+    }
+  }
+  branches.set(
+    key,
+    groupBy(together, row => row.parent_id),
+  )
+}
+
+/**
  * Restores the lines below a moved one, if the deletion came first. The given row is the deleted state of
  * the moved line.
  */
 export const reviveBranch = (upload: Upload, { id, object_id, deleted_at }: Row): void => {
-  let branches = deletedBranches.get(upload)
-  if (!branches) deletedBranches.set(upload, (branches = new Map()))
-  const key = `${object_id} ${deleted_at}`
-  let deleted = branches.get(key)
-  if (!deleted) {
-    const together = deletedTogether(upload, String(object_id), String(deleted_at))
-    branches.set(key, (deleted = groupBy(together, row => row.parent_id)))
-  }
-  bringBackUnder(upload, [id], deleted)
+  const deleted = deletedBranches.get(upload)?.get(`${object_id} ${deleted_at}`)
+  if (deleted) bringBackUnder(upload, [id], deleted)
 }
 
 /** Keeps moved lines, if the move came first and the deleting device didn't know of it. */
@@ -143,17 +117,27 @@ const isRemovedElsewhere = (upload: Upload, object: Row): boolean => {
 type WayBack = "among the notes" | "into the trash" | "nowhere"
 
 const bringBack = (upload: Upload, object: Row, index: number, way: WayBack): Row => {
-  const { rows, now } = upload
-  if (isSet(object.purged_at)) {
-    for (const block of deletedTogether(upload, object.id, String(object.purged_at))) {
-      rows.write("blocks", { ...block, deleted_at: null }, "server")
-    }
-  }
+  const { rows, now, broughtBack } = upload
+  if (isSet(object.purged_at)) broughtBack.set(object.id, String(object.purged_at))
   const isTrash = way === "into the trash"
   const back = { ...object, deleted_at: isTrash ? now : null, purged_at: null }
   rows.write("objects", back, "server")
   if (!isTrash) upload.titledBy.set(object.id, { index, isNew: true })
   return back
+}
+
+/** Restores the lines of the notes that the last change has brought back. */
+export function* bringBackLines({ rows, store, broughtBack }: Upload): Steps<void> {
+  for (const [noteId, at] of broughtBack) {
+    for (const ids of storedBlocks(store, "object_id", noteId, at)) {
+      for (const id of ids) {
+        yield
+        const line = rows.read("blocks", id)
+        if (line?.deleted_at === at) rows.write("blocks", { ...line, deleted_at: null }, "server")
+      }
+    }
+  }
+  broughtBack.clear()
 }
 
 export interface ResolvedObject {

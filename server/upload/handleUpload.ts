@@ -14,8 +14,9 @@ import { perStore, type Store } from "../store/openStore.ts"
 import { accountSpaces } from "../store/ownRows.ts"
 import { applyBlockOp, takenLines } from "./blockOps.ts"
 import { checkRowOp, createJsonTest, type RowOp } from "./checkRowOp.ts"
-import { readRemoved } from "./deletedElsewhere.ts"
+import { bringBackLines, readBranch } from "./deletedElsewhere.ts"
 import { createLostRows } from "./lostRows.ts"
+import { readMergedNote } from "./mergedNotes.ts"
 import { applyObjectOp } from "./objectOps.ts"
 import { applyPlainOp } from "./plainOps.ts"
 import { recordRefusals, refusalOf } from "./refusedChanges.ts"
@@ -141,7 +142,10 @@ function* applyAll(upload: Upload, { ops }: UploadRequest): Steps<readonly Outco
     const sound = refusalOf(op) ?? checkRowOp(op, index, isJson)
     // A long text takes a while to check, and as long again to merge.
     yield
-    if (typeof sound !== "string") yield* readRemoved(upload, sound)
+    if (typeof sound !== "string") {
+      yield* readBranch(upload, sound)
+      yield* readMergedNote(upload, sound)
+    }
     let outcome: Outcome
     if (typeof sound === "string") outcome = rejected(sound)
     else if (lost) outcome = lost.apply(sound)
@@ -153,6 +157,7 @@ function* applyAll(upload: Upload, { ops }: UploadRequest): Steps<readonly Outco
         reason === undefined || reason === "atomic" ? "edited_elsewhere" : reason,
       )
     }
+    yield* bringBackLines(upload)
     outcomes.push(outcome)
   }
   yield* settleUpload(upload)

@@ -2,10 +2,11 @@
  * Places lines that a device has written or moved in a merged note, because it didn't know of the
  * merge. The lines stay beside their old neighbours, wherever the merge has put those.
  */
+import type { Steps } from "../fairness/groupCommit.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
-import type { Values } from "./checkRowOp.ts"
+import type { RowOp, Values } from "./checkRowOp.ts"
 import { keyAtEnd, samePart } from "./rowDraft.ts"
 import { isRowThere, type Upload } from "./uploadSession.ts"
 
@@ -50,6 +51,17 @@ const findTopLine = (
   const line = old && rows.read("blocks", old.id)
   found.set(key, line)
   return line
+}
+
+/**
+ * Reads the note into which the one of a line was merged. `placeAfterMerge` can need all of its lines, and other
+ * requests shouldn't wait for them.
+ */
+export function* readMergedNote({ rows }: Upload, { table, id, values }: RowOp): Steps<void> {
+  if (table !== "blocks") return
+  const noteId = values.object_id ?? rows.read(table, id)?.object_id
+  const target = typeof noteId === "string" ? redirectTarget(rows, noteId) : null
+  if (target !== null) yield* rows.readBlocks("object_id", target)
 }
 
 /**

@@ -74,22 +74,23 @@ const pieceRows = 1000
 
 const blockIds = perStore(({ db }: Pick<Store, "db">) => {
   const findBy = (column: BlockIndex) =>
-    db.prepare<[string, number], { readonly place: number; readonly id: string }>(
-      `SELECT rowid AS place, id FROM blocks WHERE ${column} = ? AND deleted_at IS NULL AND rowid > ?
+    db.prepare<[string, string | null, number], { readonly place: number; readonly id: string }>(
+      `SELECT rowid AS place, id FROM blocks WHERE ${column} = ? AND deleted_at IS ? AND rowid > ?
        ORDER BY rowid LIMIT ${pieceRows}`,
     )
   return { object_id: findBy("object_id"), parent_id: findBy("parent_id") }
 })
 
-/** The ids of the stored live blocks of an object or under a parent, in pieces. */
+/** The ids of the stored blocks of an object or under a parent, in pieces. Without a time the live ones. */
 export function* storedBlocks(
   store: Pick<Store, "db">,
   column: BlockIndex,
   value: string,
+  deletedAt: string | null = null,
 ): Generator<readonly string[]> {
   const find = blockIds(store)[column]
   for (let place = 0; ; ) {
-    const piece = find.all(value, place)
+    const piece = find.all(value, deletedAt, place)
     if (piece.length > 0) yield piece.map(({ id }) => id)
     if (piece.length < pieceRows) return
     place = piece.at(-1)!.place

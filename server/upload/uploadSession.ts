@@ -39,6 +39,8 @@ export interface Upload extends AccountSpaces {
   readonly deletedBy: Map<string, RowOp>
   /** Blocks that the device wanted to delete, and that others have moved since. */
   readonly movedElsewhere: Set<string>
+  /** Deleted notes that the last change has brought back, with the time of their deletion. */
+  readonly broughtBack: Map<string, string>
   /** For each live object, the change that gave it its title. */
   readonly titledBy: Map<string, { readonly index: number; readonly isNew: boolean }>
   /** New settings and classes by their names. A second one in the upload means the same row. */
@@ -59,6 +61,7 @@ type UploadOptions = Omit<
   | "placedBy"
   | "deletedBy"
   | "movedElsewhere"
+  | "broughtBack"
   | "titledBy"
   | "createdByName"
   | "repeats"
@@ -81,6 +84,7 @@ export const createUpload = (options: UploadOptions): Upload => ({
   placedBy: new Map(),
   deletedBy: new Map(),
   movedElsewhere: new Set(),
+  broughtBack: new Map(),
   titledBy: new Map(),
   createdByName: new Map(),
   oldVersions: new Map(),
