@@ -86,6 +86,29 @@ test("a short write that comes with long ones waits for none of them", async () 
   expect(parts).toBe(500)
 })
 
+test("the long writes of many new accounts hold up that of another one no more than one does", async () => {
+  store.writeRow("spaces", { id: "s", created_by: "writer", home_object_id: "home" })
+  store.writeRow("objects", { id: "note", space_id: "s" })
+  const parts: string[] = []
+  const write = (name: string) =>
+    commitInSteps(
+      store,
+      name,
+      (function* () {
+        for (let count = 0; count < 5; count++) {
+          parts.push(name)
+          const end = performance.now() + 25
+          while (performance.now() < end);
+          yield
+        }
+      })(),
+    )
+  const others = Array.from({ length: 10 }, (_, index) => write(`new ${index}`))
+  await write("writer")
+  expect(parts.length).toBeLessThan(25)
+  await Promise.all(others)
+})
+
 test("nobody hears of success when the disk is full", async () => {
   store.db.pragma(`max_page_count = ${store.db.pragma("page_count", { simple: true })}`)
   const long = "x".repeat(100_000)

@@ -1,4 +1,6 @@
+import { groupBy } from "#shared/lib/groupBy.ts"
 import { perStore, type Store } from "../store/openStore.ts"
+import { ownerOf } from "./owners.ts"
 import type { TakeBreak } from "./turns.ts"
 
 /**
@@ -47,7 +49,22 @@ const queuesOf = perStore(() => ({
   halfway: new Map<string, (() => void)[]>(),
   /** Whether the last group has passed over the interrupted writes. */
   isPassed: false,
+  /** The owners that have had a turn since the queue was empty. The one with the latest turn comes last. */
+  served: new Set<string>(),
 }))
+
+/**
+ * The accounts that have writes, in the order of their turns: one of each owner, then the second ones, and so on.
+ * The owners whose last turn was the longest ago come first.
+ */
+const accountsInTurn = (store: Store): readonly string[] => {
+  const { waiting, served } = queuesOf(store)
+  const accounts = groupBy(waiting.keys(), accountId => ownerOf(store, accountId))
+  const owners = [...accounts.keys()].filter(owner => !served.has(owner)).concat(...served)
+  const lines = owners.map(owner => accounts.get(owner) ?? [])
+  const longest = Math.max(...lines.map(({ length }) => length))
+  return Array.from({ length: longest }, (_, at) => lines.flatMap(line => line[at] ?? [])).flat()
+}
 
 /**
  * Interrupted writes go on in groups of their own, after at most one group of others. Otherwise a short write
@@ -62,7 +79,7 @@ const goesOnNow = (store: Store): boolean => {
 }
 
 const commitWaiting = (store: Store): void => {
-  const { waiting, halfway } = queuesOf(store)
+  const { waiting, halfway, served } = queuesOf(store)
   const goesOn = goesOnNow(store)
   const until = performance.now() + longestGroupMs
   const taken = new Map<Write, string>()
@@ -93,9 +110,13 @@ const commitWaiting = (store: Store): void => {
   }
   try {
     store.transaction(() => {
-      for (const [accountId, [write]] of waiting) {
+      for (const accountId of accountsInTurn(store)) {
         if (taken.size > 0 && performance.now() >= until) break
         if (halfway.has(accountId) !== goesOn) continue
+        const [write] = waiting.get(accountId)!
+        const owner = ownerOf(store, accountId)
+        served.delete(owner)
+        served.add(owner)
         const end = endOfNext()
         taken.set(write!, accountId)
         try {
@@ -120,6 +141,7 @@ const commitWaiting = (store: Store): void => {
   }
   for (const tell of [...answers, ...ends]) tell()
   if (waiting.size > 0) setImmediate(commitWaiting, store)
+  else served.clear()
 }
 
 /**

@@ -83,9 +83,9 @@ export const syncRoutes: readonly Route[] = [
     method: "GET",
     path: "/sync-service/write-checkpoint2.json",
     open: true,
-    handle: exchange => {
+    handle: async exchange => {
       const { userId } = grantOf(exchange)
-      const number = exchange.sync.writeCheckpoints.next(userId)
+      const number = await exchange.sync.writeCheckpoints.give(userId)
       return json({ data: { write_checkpoint: String(number) } })
     },
   },

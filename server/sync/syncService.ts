@@ -65,17 +65,25 @@ const createWriteCheckpoints = (store: Store): WriteCheckpoints => {
   let given = limit
   // Devices can remember numbers from before the server was restored or set up anew.
   const current = () => Math.max(given, store.firstVersion())
+  const next = (userId: string): number => {
+    const number = Math.max(current() + 1, Date.now())
+    if (number > limit) {
+      write.run(String(number + reserved))
+      limit = number + reserved
+    }
+    given = number
+    topics.tell(userId)
+    return number
+  }
+  /** From when the next device gets its number. With more than one in a millisecond, they would leave the clock behind. */
+  let free = 0
   return {
     current,
-    next: userId => {
-      const next = Math.max(current() + 1, Date.now())
-      if (next > limit) {
-        write.run(String(next + reserved))
-        limit = next + reserved
-      }
-      given = next
-      topics.tell(userId)
-      return next
+    next,
+    give: async userId => {
+      while (performance.now() < free) await nextTurn(ownerOf(store, userId))
+      free = Math.max(free, performance.now() - reserved) + 1
+      return next(userId)
     },
     onNext: topics.listen,
   }

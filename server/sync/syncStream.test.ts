@@ -333,6 +333,12 @@ test("write checkpoints rise over restarts and clocks set back, and seldom cost 
   expect(numbers.at(-1)! - Date.parse("2126-05-03")).toBeLessThan(1000)
 })
 
+test("a device that asks for write checkpoints without end can't raise them ahead of the clock", async () => {
+  let number = 0
+  for (let count = 0; count < 2500; count++) number = await sync.writeCheckpoints.give(userId)
+  expect(number - Date.now()).toBeLessThan(1500)
+})
+
 test("an idle stream tells the life of its token and ends with it", async () => {
   const stream = createDevice().connect([], userId, Date.now() + 120)
   await stream.until("checkpoint_complete")

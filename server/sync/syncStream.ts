@@ -94,6 +94,8 @@ export interface WriteCheckpoints {
   current(): number
   /** A new number for a device of this user. The user's streams are told of it. */
   next(userId: string): number
+  /** The same for a device's request, which may have to wait for its turn. */
+  give(userId: string): Promise<number>
   onNext(userId: string, listener: () => void): () => void
 }
 

@@ -739,6 +739,50 @@ test("an upload that was broken off anywhere comes again and is the same as in o
   }
 }, 60_000)
 
+const linesIn = (noteId: string): number =>
+  server.store.db
+    .prepare<[string], number>(
+      "SELECT count(*) FROM blocks WHERE object_id = ? AND deleted_at IS NULL",
+    )
+    .pluck()
+    .get(noteId)!
+
+test("a large merge that was broken off in the middle is finished when it comes again", () => {
+  const lines = Array.from({ length: 1200 }, (_, index) => `line${index}`)
+  for (const id of lines) a.block(id, "note", id)
+  a.sync()
+  a.remove("objects", "note")
+  for (const id of ["one", "under", "two", ...lines]) a.update("blocks", id, { object_id: "other" })
+  a.insert("object_redirects", "note", { target_id: "other" }).commit({ atomic: true })
+  const moved = () => linesIn("other") - 1
+  const steps = uploadSteps(server.store, server.account, a.queue[0])
+  while (moved() === 0) {
+    server.store.transaction(() => {
+      for (let step = 0; step < 10; step++) steps.next()
+    })
+  }
+  expect(moved()).toBeLessThan(1203)
+  expect(new Set(a.upload().map(({ status }) => status))).toEqual(new Set(["applied", "unchanged"]))
+  expect(moved()).toBe(1203)
+  expect(read("objects", "note")?.purged_at).toBeTruthy()
+})
+
+test("a very long note is deleted with all its lines, unless another device has edited one", () => {
+  const lines = Array.from({ length: 10_050 }, (_, index) => `line${index}`)
+  for (const id of lines) a.block(id, "note", id)
+  a.sync()
+  const all = linesIn("note")
+  b.download().type("line10000", "edited").upload()
+  a.remove("objects", "note")
+  expect(a.sync()).toMatchObject([{ status: "rejected", reason: "edited_elsewhere" }])
+  expect(linesIn("note")).toBe(all)
+
+  a.update("blocks", "line5", { object_id: "other" }).remove("objects", "note")
+  expect(a.upload()).toMatchObject([{ status: "applied" }, { status: "applied" }])
+  expect(linesIn("note")).toBe(0)
+  expect(read("blocks", "line5")?.object_id).toBe("other")
+}, 60_000)
+
 test("bad rows are refused by themselves, with what they said", () => {
   const { store, spaceId } = server
   const foreign = spaceOf(store, addAccount(store, "user-2"))
