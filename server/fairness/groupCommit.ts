@@ -49,20 +49,23 @@ const queuesOf = perStore(() => ({
   halfway: new Map<string, (() => void)[]>(),
   /** Whether the last group has passed over the interrupted writes. */
   isPassed: false,
+  /** The owners of the waiting accounts. */
+  owners: new Map<string, string>(),
   /** The owners that have had a turn since the queue was empty. The one with the latest turn comes last. */
   served: new Set<string>(),
 }))
 
 /**
- * The accounts that have writes, in the order of their turns: one of each owner, then the second ones, and so on.
- * The owners whose last turn was the longest ago come first.
+ * The accounts whose next write goes on or begins, in the order of their turns: one of each owner, then the second
+ * ones, and so on. The owners whose last turn was the longest ago come first.
  */
-const accountsInTurn = (store: Store): readonly string[] => {
-  const { waiting, served } = queuesOf(store)
-  const accounts = groupBy(waiting.keys(), accountId => ownerOf(store, accountId))
-  const owners = [...accounts.keys()].filter(owner => !served.has(owner)).concat(...served)
-  const lines = owners.map(owner => accounts.get(owner) ?? [])
-  const longest = Math.max(...lines.map(({ length }) => length))
+const accountsInTurn = (store: Store, goesOn: boolean): string[] => {
+  const { waiting, halfway, owners, served } = queuesOf(store)
+  const meant = [...waiting.keys()].filter(accountId => halfway.has(accountId) === goesOn)
+  const accounts = groupBy(meant, accountId => owners.get(accountId)!)
+  const inTurn = [...accounts.keys()].filter(owner => !served.has(owner)).concat(...served)
+  const lines = inTurn.map(owner => accounts.get(owner) ?? [])
+  const longest = Math.max(0, ...lines.map(({ length }) => length))
   return Array.from({ length: longest }, (_, at) => lines.flatMap(line => line[at] ?? [])).flat()
 }
 
@@ -79,7 +82,7 @@ const goesOnNow = (store: Store): boolean => {
 }
 
 const commitWaiting = (store: Store): void => {
-  const { waiting, halfway, served } = queuesOf(store)
+  const { waiting, halfway, owners, served } = queuesOf(store)
   const goesOn = goesOnNow(store)
   const until = performance.now() + longestGroupMs
   const taken = new Map<Write, string>()
@@ -110,11 +113,14 @@ const commitWaiting = (store: Store): void => {
   }
   try {
     store.transaction(() => {
-      for (const accountId of accountsInTurn(store)) {
-        if (taken.size > 0 && performance.now() >= until) break
-        if (halfway.has(accountId) !== goesOn) continue
+      let accounts: string[] = []
+      while (taken.size === 0 || performance.now() < until) {
+        // An account's next writes come after one of each other account.
+        if (accounts.length === 0) accounts = accountsInTurn(store, goesOn)
+        const accountId = accounts.shift()
+        if (accountId === undefined) break
         const [write] = waiting.get(accountId)!
-        const owner = ownerOf(store, accountId)
+        const owner = owners.get(accountId)!
         served.delete(owner)
         served.add(owner)
         const end = endOfNext()
@@ -141,7 +147,7 @@ const commitWaiting = (store: Store): void => {
   }
   for (const tell of [...answers, ...ends]) tell()
   if (waiting.size > 0) setImmediate(commitWaiting, store)
-  else served.clear()
+  else for (const known of [owners, served]) known.clear()
 }
 
 /**
@@ -151,8 +157,9 @@ const commitWaiting = (store: Store): void => {
  */
 export const commitInSteps = <T>(store: Store, accountId: string, steps: Steps<T>): Promise<T> =>
   new Promise<T>((resolve, reject) => {
-    const { waiting } = queuesOf(store)
+    const { waiting, owners } = queuesOf(store)
     if (waiting.size === 0) setImmediate(commitWaiting, store)
+    if (!owners.has(accountId)) owners.set(accountId, ownerOf(store, accountId))
     const write = { steps, resolve, reject }
     const writes = waiting.get(accountId)
     if (writes) writes.push(write)
