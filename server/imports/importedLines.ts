@@ -304,6 +304,8 @@ export function* recogniseLines(
     }
     above = lastPlaces.get(known.get(line)?.id ?? "") ?? above
   }
-  const tests = { isFromFile, isUntouched, isUnmoved, textOf }
+  /** The line's place in the file at its last import. Undefined if that isn't known. */
+  const lastPlaceOf = ({ id }: Row): number | undefined => lastPlaces.get(id)
+  const tests = { isFromFile, isUntouched, isUnmoved, lastPlaceOf, textOf }
   return { present, others, siblingsOf, known, changed, ...tests }
 }

@@ -507,7 +507,7 @@ interface Corrected {
   readonly title: string
   /** The file's text in each import. */
   readonly versions: readonly [string, string, string?]
-  /** What somebody makes of a line here after the first import. Null deletes it, and "x" ticks it. */
+  /** What somebody makes of a line here after the first import. Null deletes it, "x" ticks it, and ">" puts it last. */
   readonly here?: Readonly<Record<string, string | null>>
   readonly lines: readonly string[]
 }
@@ -554,6 +554,12 @@ const corrected: readonly Corrected[] = [
     versions: ["- one\n- two\n- three\n- four", "- three\n- one\n  - four\n- two"],
     lines: ["three", "one", "  four", "two"],
   },
+  {
+    title: "Moved here",
+    versions: ["- one\n- two\n- three", "- one\n- two\n- and a half\n- three"],
+    here: { one: ">" },
+    lines: ["two", "and a half", "three", "one"],
+  },
   { title: "Emptied", versions: ["one\n\ntwo", ""], lines: [] },
   {
     title: "Emptied and back",
@@ -596,13 +602,14 @@ test("a folder that is imported again brings what has changed in it", async () =
     )
     .pluck()
   const contentOf = (text: string) => JSON.stringify([{ type: "text", text }])
+  const signs: Readonly<Record<string, object>> = { x: { kind: "done" }, ">": { sort_key: "zz" } }
   const ops = corrected.flatMap(({ title, here = {} }) =>
     Object.entries(here).map(([line, text]) => ({
       table: "blocks",
       id: find.get(idOf(title), `%"${line}"%`),
       ...(text === null
         ? { op: "DELETE" }
-        : { op: "PATCH", data: text === "x" ? { kind: "done" } : { content: contentOf(text) } }),
+        : { op: "PATCH", data: signs[text] ?? { content: contentOf(text) } }),
     })),
   )
   await edit(ann, ops)

@@ -64,7 +64,7 @@ export function* mergeLines(upload: Upload, file: ImportedFile) {
     upload,
     file,
   )
-  const { isFromFile, isUntouched, isUnmoved, textOf } = tests
+  const { isFromFile, isUntouched, isUnmoved, lastPlaceOf, textOf } = tests
 
   const placeOf = createLinePlaces(rows)
   let isChanged = false
@@ -115,17 +115,22 @@ export function* mergeLines(upload: Upload, file: ImportedFile) {
     let above = first === undefined ? siblings.findLast(isFromFile) : (siblings[first - 1] ?? null)
     const isParentThere = parentId === null || isRowThere(rows.read("blocks", parentId))
     let lastPlace = -1
+    let lastInFile = -1
     for (const line of level) {
       yield
       const here = known.get(line)
       if (isRowThere(here) && (changed.has(line) || isUntouched(here))) update(line, here)
       const at = placeIn(here)
+      // Without a change in the file, it was a line beside this one that somebody has moved here.
+      const inFile = here && lastPlaceOf(here)
+      const isOtherOrder = inFile === undefined || inFile < lastInFile
+      lastInFile = Math.max(lastInFile, inFile ?? -1)
       // The line has moved in the file, and nobody has moved it here.
       const isMoved =
         isParentThere &&
         isRowThere(here) &&
         here.object_id === objectId &&
-        (at === undefined || at < lastPlace) &&
+        (at === undefined || (at < lastPlace && isOtherOrder)) &&
         isUnmoved(here)
       if (at !== undefined && !isMoved) lastPlace = Math.max(lastPlace, at)
       const row = isMoved ? move(here.id, parentId, above) : (here ?? insert(line, parentId, above))
