@@ -74,7 +74,7 @@ interface FigureProps {
 
 /** With thousands there is only room for the number itself. */
 const Figure = ({ value, suffix, children }: FigureProps) => (
-  <div className="flex min-w-0 flex-col-reverse">
+  <div className="flex min-w-0 flex-col-reverse pe-1 last:pe-0">
     <dt className="truncate">{children}</dt>
     <dd className="truncate tabular-nums">
       <span className={value > 0 ? "font-semibold text-sidebar-foreground" : undefined}>
@@ -116,7 +116,7 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
         )}
       </h2>
       {/* The third figure stands below the first week of the map. */}
-      <dl className="order-last col-span-2 -me-2 mt-1 grid grid-cols-[repeat(3,3.6875rem)_1fr] touch:me-0 touch:basis-full touch:grid-cols-4">
+      <dl className="order-last col-span-2 -me-2 mt-1 grid grid-cols-[repeat(3,minmax(3.6875rem,max-content))_1fr] touch:me-0 touch:basis-full touch:grid-cols-[repeat(3,minmax(25%,max-content))_1fr]">
         <Figure value={summary.today.iterated} suffix={`/${formatNumber(iterated)}`}>
           {translate("wengu.todayIterated")}
         </Figure>
@@ -154,7 +154,7 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
           ))}
         </div>
       </div>
-      <p className="flex flex-col self-end tabular-nums touch:flex-row touch:gap-2.5 [@media(height<32rem)]:hidden">
+      <p className="flex flex-col self-end tabular-nums touch:flex-row touch:flex-wrap touch:gap-x-2.5 [@media(height<32rem)]:hidden">
         {translate("wengu.week", {
           iterated: week.iterated,
           iteratedTarget: 7 * iterated,
@@ -163,7 +163,9 @@ const WenguHeatmap = ({ summary, today, onPick }: WenguHeatmapProps) => {
         })
           .split("\n")
           .map(line => (
-            <span key={line}>{line}</span>
+            <span key={line} className="whitespace-nowrap">
+              {line}
+            </span>
           ))}
       </p>
     </section>
