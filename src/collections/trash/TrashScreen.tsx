@@ -224,17 +224,18 @@ export const TrashScreen = () => {
             />
           </div>
           <div className="flex h-10 items-center gap-2.5 touch:h-14">
-            <Checkbox
-              aria-label={translate("trashPage.selectAll")}
-              disabled={!ids.length}
-              checked={triState(selected, ids)}
-              onCheckedChange={selection.toggleAll}
-            />
-            <span className="me-auto text-muted-foreground">
+            {/* biome-ignore lint/a11y/noLabelWithoutControl: The checkbox is a button that it labels. */}
+            <label className="me-auto flex items-center gap-2.5 text-muted-foreground">
+              <Checkbox
+                aria-label={translate("trashPage.selectAll")}
+                disabled={!ids.length}
+                checked={triState(selected, ids)}
+                onCheckedChange={selection.toggleAll}
+              />
               {selected.size
                 ? translate("trashPage.selected", { count: selected.size })
                 : translate("trashPage.selectAll")}
-            </span>
+            </label>
             {selected.size > 0 && (
               <>
                 <Button size="sm" onClick={() => void restoreUndoably([...selected])}>
