@@ -332,6 +332,12 @@ test("a double click on a link leaves the note that it opens as it is", async ()
   await page.locator(outline).getByText("Only line").waitFor()
   await page.waitForTimeout(500)
   expect(await page.locator(`${outline} [data-block-row]`).count()).toBe(1)
+
+  await goTo(page, "/notes")
+  await page.locator("[data-row]").getByText("Second").dblclick({ delay: 50 })
+  await page.locator(outline).getByText("Only line").waitFor()
+  await page.waitForTimeout(500)
+  expect(await page.evaluate(() => getSelection()?.toString())).toBe("")
 })
 
 test("whoever writes elsewhere by the time that a new note is made stays there", async () => {

@@ -1,4 +1,5 @@
 import { registerPreload } from "#core/navigation/dialogs/lazyComponents.tsx"
+import { dropLatePresses } from "#core/navigation/links/latePresses.ts"
 import { watchPanel } from "#core/navigation/tabs/panel.ts"
 import { followLinkStyle } from "#data/prefs/editorPrefs.ts"
 import { watchHeldRefresh } from "#data/remote/remoteRefresh.ts"
@@ -27,6 +28,7 @@ export const installModuleEffects = (): void => {
   watchHeldRefresh()
   watchHistoryFailures()
   watchPanel()
+  dropLatePresses()
   followLinkStyle()
   exposeStoreForDebug()
   resumeExpiredSessions()

@@ -164,13 +164,7 @@ interface Press {
   readonly x: number
   readonly y: number
   readonly isFinger: boolean
-  /** Whether the page has changed since the press before, which may have led here. */
-  readonly isLed: boolean
 }
-
-/** Names the notes in the main area and the panel, including those that are still loading. */
-const placesNow = (): string =>
-  `${getRouter().state.location.pathname} ${activePanelTab(panelStore.getState())?.objectId}`
 
 /**
  * Starts listening, and returns a function that ends this. `expectNote` is called for a page of
@@ -180,15 +174,12 @@ export const writeWherePressed = (expectNote: () => void): (() => void) => {
   const listening = new AbortController()
   const { signal } = listening
   let press: Press | null = null
-  let places = ""
   const begin = ({ target, button, pointerType, clientX: x, clientY: y }: PointerEvent) => {
     // A press while a menu is open only closes the menu. The menu still counts as open here, since
     // it closes at the same event.
     const isPlain = button === 0 && !isOverlayOpen(["menu", "dialog"])
     const page = isPlain ? pageOfFreeSpace(target) : null
-    const isLed = places !== placesNow()
-    places = placesNow()
-    press = page && { page, x, y, isFinger: pointerType === "touch", isLed }
+    press = page && { page, x, y, isFinger: pointerType === "touch" }
   }
   const notice = ({ defaultPrevented }: MouseEvent) => {
     // Another listener handles the press. A coming caret also prevents the default, but only to
@@ -199,8 +190,6 @@ export const writeWherePressed = (expectNote: () => void): (() => void) => {
     const begun = press
     press = null
     if (!begun || event.defaultPrevented || currentPref(readingModePref)) return
-    // The second press of a double click on a link arrives on the page that the link has opened.
-    if (event.detail > 1 && begun.isLed) return
     // The user has dragged, to select something.
     if (Math.hypot(event.clientX - begun.x, event.clientY - begun.y) > clickTolerance) return
     // Elsewhere a finger only reads, and the keyboard must not appear.
