@@ -121,9 +121,9 @@ export function* mergeLines(upload: Upload, file: ImportedFile) {
       const here = known.get(line)
       if (isRowThere(here) && (changed.has(line) || isUntouched(here))) update(line, here)
       const at = placeIn(here)
-      // Without a change in the file, it was a line beside this one that somebody has moved here.
+      // If the file's order is still the same, somebody has moved one of the other lines here.
       const inFile = here && lastPlaceOf(here)
-      const isOtherOrder = inFile === undefined || inFile < lastInFile
+      const isOtherOrder = inFile !== undefined && inFile < lastInFile
       lastInFile = Math.max(lastInFile, inFile ?? -1)
       // The line has moved in the file, and nobody has moved it here.
       const isMoved =
