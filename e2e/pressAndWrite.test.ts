@@ -338,6 +338,14 @@ test("a double click on a link leaves the note that it opens as it is", async ()
   await page.locator(outline).getByText("Only line").waitFor()
   await page.waitForTimeout(500)
   expect(await page.evaluate(() => getSelection()?.toString())).toBe("")
+
+  // Two quick presses on a button that each page has count, though.
+  await goTo(page, "/journal")
+  await page.getByRole("button", { name: "Next day" }).dblclick({ delay: 50 })
+  const inTwoDays = await page.evaluate(() =>
+    new Date(Date.now() + 2 * 86_400_000).toLocaleDateString("sv"),
+  )
+  await page.waitForURL(url => url.hash.endsWith(inTwoDays))
 })
 
 test("whoever writes elsewhere by the time that a new note is made stays there", async () => {

@@ -2,7 +2,7 @@
  * Whoever opens a note by a double click presses a second time when the note has already appeared. That
  * press was meant for the link, and would mark all of the note's text, or use what lies there.
  */
-import { elementOf } from "#shared/lib/domAttributes.ts"
+import { elementOf, pageScrollers } from "#shared/lib/domAttributes.ts"
 import { currentHref } from "../routes/router.ts"
 import { activePanelTab, panelStore } from "../tabs/panel.ts"
 import { clickTolerance } from "./textLinks.ts"
@@ -19,7 +19,14 @@ interface Press {
   readonly x: number
   readonly y: number
   readonly element: Element | null
+  /** The name of the pressed button or link. */
+  readonly name: string | null
   readonly places: string
+}
+
+const controlName = (element: Element | null): string | null => {
+  const control = element?.closest("a, button")
+  return control?.getAttribute("aria-label") ?? control?.textContent ?? null
 }
 
 /** Drops the second press of a double click whose first one has led to another page. */
@@ -29,13 +36,17 @@ export const dropLatePresses = (): void => {
   let isLed = false
   let isSoon = false
   const begin = ({ timeStamp: time, clientX: x, clientY: y, target }: PointerEvent) => {
-    const press = { time, x, y, element: elementOf(target), places: placesNow() }
+    const element = elementOf(target)
+    const press = { time, x, y, element, name: controlName(element), places: placesNow() }
     isLed =
       last !== null &&
       last.places !== press.places &&
       Math.hypot(x - last.x, y - last.y) <= clickTolerance &&
-      // A tab or a link of the sidebar is still there, and takes both presses.
-      !last.element?.contains(press.element)
+      // Several tabs are closed by as many presses, and a link beside the list is still there.
+      Boolean(element?.closest(pageScrollers)) &&
+      !last.element?.contains(element) &&
+      // The button for the next day is drawn anew with each day.
+      !(press.name && press.name === last.name)
     isSoon = last !== null && time - last.time < doubleClickMs
     last = press
   }
