@@ -82,7 +82,7 @@ const ValueEditor = ({ rule, properties, inNote, onChange }: ValueEditorProps) =
         : [...rule.values, value],
     )
   return (
-    <div className="grid gap-2">
+    <div className="flex min-h-0 flex-col gap-2 *:not-last:flex-none">
       {/* With one operator there is nothing to choose, and the menu would take the focus from the field. */}
       {ops.length > 1 && (
         <SegmentedControl
@@ -145,7 +145,7 @@ export const FilterChip = ({
           <ChevronDown aria-hidden className="size-3 flex-none opacity-60" />
         </button>
       </PopoverTrigger>
-      <PopoverContent label={label} className="w-64">
+      <PopoverContent label={label} className="flex w-64 flex-col">
         <h3 className="mb-2 flex items-center gap-1.5 text-xs font-medium text-muted-foreground">
           <FieldIcon field={rule.field} properties={properties} />
           {fieldLabel(rule.field, properties)}

@@ -35,6 +35,7 @@ import {
   TextQuote,
   Type,
 } from "lucide-react"
+import { classNames } from "#shared/lib/classNames.ts"
 import type { SlashItemId } from "./slashItems.ts"
 
 const icons: Readonly<Record<SlashItemId, LucideIcon>> = {
@@ -80,3 +81,12 @@ export const SlashIcon = ({ id, ...props }: LucideProps & { readonly id: string 
   const Icon = Object.hasOwn(icons, id) ? icons[id as SlashItemId] : Type
   return <Icon aria-hidden {...props} />
 }
+
+const isSign = (hint: string): boolean => !/[\p{L}\d]/u.test(hint)
+
+/** The sign, key or date at the end of a command's row. */
+export const RowHint = ({ hint }: { readonly hint: string }) =>
+  hint && (
+    // In the interface's font, the brackets of a to-do look like a missing character.
+    <span className={classNames("row-hint", isSign(hint) && "font-mono")}>{hint}</span>
+  )

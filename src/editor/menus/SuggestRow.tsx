@@ -6,10 +6,9 @@ import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppe
 import { translate } from "#model/i18n/translate.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { classNames } from "#shared/lib/classNames.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
-import { SlashIcon } from "./SlashIcon.tsx"
+import { RowHint, SlashIcon } from "./SlashIcon.tsx"
 import { slashHint } from "./slashItems.ts"
 import type { SuggestItem, SuggestItemOf } from "./suggestState.ts"
 
@@ -103,16 +102,13 @@ const EmojiRow = ({ emoji, label }: SuggestItemOf<"emoji">) => (
   </>
 )
 
-const isSign = (hint: string): boolean => !/[\p{L}\d]/u.test(hint)
-
 const SlashRow = ({ item }: SuggestItemOf<"slash">) => {
   const hint = slashHint(item)
   return (
     <>
       <SlashIcon id={item.id} />
       <Label>{translate(item.labelKey)}</Label>
-      {/* In the interface's font, the brackets of a to-do look like a missing character. */}
-      {hint && <span className={classNames("row-hint", isSign(hint) && "font-mono")}>{hint}</span>}
+      <RowHint hint={hint} />
     </>
   )
 }

@@ -10,7 +10,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { highlightPalette, textColorNames } from "../content/colors.ts"
 import { blockStyleHint, blockStyleLabel, blockStyles } from "../menus/blockStyles.ts"
-import { SlashIcon } from "../menus/SlashIcon.tsx"
+import { RowHint, SlashIcon } from "../menus/SlashIcon.tsx"
 import { formatActions } from "./formatActions.ts"
 import { type ActiveFormats, setToolbarMode } from "./formatToolbarStore.ts"
 
@@ -150,7 +150,7 @@ export const KindMenu = ({ kind }: { readonly kind: string | null }) => (
         >
           <SlashIcon id={style.kind ?? "text"} />
           <span className="truncate">{blockStyleLabel(style)}</span>
-          <span className="row-hint font-mono">{blockStyleHint(style, "toolbar")}</span>
+          <RowHint hint={blockStyleHint(style, "toolbar")} />
         </button>
       ))}
   </div>

@@ -7,7 +7,15 @@ import {
   PanelTop,
   Rows2PlusBottom,
 } from "lucide-react"
-import { memo, type ReactNode, type RefObject, useEffect, useRef, useState } from "react"
+import {
+  memo,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react"
 import { flushSync } from "react-dom"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -76,6 +84,22 @@ const useIsEndSeen = (id: string, rows: number): [boolean, RefObject<HTMLDivElem
   return [isSeen, track]
 }
 
+/** Tells the style sheet where the row ends on which the tools act, since they must not cover it. */
+const useRowEnd = (track: RefObject<HTMLDivElement | null>, row: number): void => {
+  useLayoutEffect(() => {
+    const table = track.current?.parentElement?.querySelector("table")
+    if (!table) return
+    const measure = () => {
+      const { offsetTop = 0, offsetHeight = 0 } = table.rows[row] ?? {}
+      track.current?.style.setProperty("--row-end", `${offsetTop + offsetHeight}px`)
+    }
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(table)
+    return () => observer.disconnect()
+  }, [track, row])
+}
+
 interface TableToolsProps {
   readonly id: string
   readonly pane: string
@@ -135,6 +159,7 @@ export const TableTools = memo((props: TableToolsProps) => {
     </IconButton>
   )
   const [isEndSeen, track] = useIsEndSeen(id, rows)
+  useRowEnd(track, row)
   const axis = { type: "tableAxis", id, remove: false } as const
   const header = { type: "setTableHeader", id } as const
   const paint = (next: string | null) => {
