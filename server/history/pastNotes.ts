@@ -12,7 +12,7 @@ import { perStore, type Store } from "../store/openStore.ts"
 import { accountSpaces } from "../store/ownRows.ts"
 import type { Values } from "../upload/checkRowOp.ts"
 import { type Conflict, dropConflict } from "../upload/conflicts.ts"
-import { emptyRow } from "../upload/rowDraft.ts"
+import { emptyRow, readBlocks } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isRowThere, pickColumns, type Upload } from "../upload/uploadSession.ts"
@@ -128,8 +128,7 @@ const isTitleRefused = ({ outcomes }: Upload): boolean => outcomes[0]?.status ==
 
 function* restoreBlocks(upload: Upload, object: Row, past: PastNote["blocks"]): Steps<void> {
   const { rows, now } = upload
-  yield* rows.readBlocks("object_id", object.id)
-  for (const block of rows.blocksBy("object_id", object.id)) {
+  for (const block of yield* readBlocks(rows, "object_id", object.id)) {
     if (!past.has(block.id)) rows.write("blocks", { ...block, deleted_at: now })
   }
   // A block that was moved to another note stays there, and this note gets a copy.

@@ -10,7 +10,7 @@ import type { Steps } from "../fairness/groupCommit.ts"
 import { importClient, textWriterOf, writerOf } from "../history/historyPoints.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { type RowDraft, samePart } from "../upload/rowDraft.ts"
+import { type RowDraft, readBlocks, samePart } from "../upload/rowDraft.ts"
 import { isRowThere } from "../upload/uploadSession.ts"
 import { withNewIds } from "./newIds.ts"
 
@@ -147,7 +147,7 @@ export interface ImportedFile {
 }
 
 interface NoteReader {
-  readonly rows: Pick<RowDraft, "read" | "readBlocks" | "blocksBy">
+  readonly rows: Pick<RowDraft, "read" | "eachBlock">
   readonly store: Pick<Store, "db">
 }
 
@@ -156,8 +156,8 @@ export function* recogniseLines(
   { rows, store }: NoteReader,
   { objectId, lines, fileId, besides = [] }: ImportedFile,
 ) {
-  yield* rows.readBlocks("object_id", objectId)
-  const present = rows.blocksBy("object_id", objectId).filter(row => samePart(row.part, part))
+  const stored = yield* readBlocks(rows, "object_id", objectId)
+  const present = stored.filter(row => samePart(row.part, part))
   const others = new Set(
     besides.flatMap(id =>
       Array.from(readLastImport(store, id)?.values() ?? [], line => line.rowId),

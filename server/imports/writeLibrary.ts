@@ -12,7 +12,7 @@ import { applyBlockOp } from "../upload/blockOps.ts"
 import { bringBackLines, readBranch } from "../upload/deletedElsewhere.ts"
 import { applyObjectOp } from "../upload/objectOps.ts"
 import { applyPlainOp } from "../upload/plainOps.ts"
-import { emptyRow } from "../upload/rowDraft.ts"
+import { emptyRow, readBlocks } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isObjectLive, pickColumns, type Upload } from "../upload/uploadSession.ts"
@@ -147,8 +147,7 @@ export function* writeLibraryLines(
       continue
     }
     if (!joined.has(objectId)) {
-      yield* rows.readBlocks("object_id", objectId)
-      const present = rows.blocksBy("object_id", objectId)
+      const present = yield* readBlocks(rows, "object_id", objectId)
       const isWritten = !present.every(isBlankLine)
       if (isWritten && above === null && isBlankLine(row)) continue
       joined.add(objectId)

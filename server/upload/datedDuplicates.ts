@@ -8,7 +8,7 @@ import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { commitUpload, writeTogether } from "./commitUpload.ts"
 import { setAside } from "./conflicts.ts"
-import { emptyRow, keyAtEnd, samePart, topLevelOf } from "./rowDraft.ts"
+import { emptyRow, keyAtEnd, readBlocks, samePart, topLevelOf } from "./rowDraft.ts"
 import { settleTrees } from "./settleTrees.ts"
 import { createUpload, isObjectLive, pickColumns, type Upload } from "./uploadSession.ts"
 
@@ -145,10 +145,11 @@ function* addNothing(
 
 function* joinBodies(upload: Upload, from: string, to: string): Steps<void> {
   const { rows, now } = upload
-  for (const id of [from, to]) yield* rows.readBlocks("object_id", id)
+  const addedLines = yield* readBlocks(rows, "object_id", from)
+  const presentLines = yield* readBlocks(rows, "object_id", to)
   for (const part of objectParts) {
-    const [added, present] = [from, to].map(id =>
-      rows.blocksBy("object_id", id).filter(block => samePart(block.part, part)),
+    const [added, present] = [addedLines, presentLines].map(lines =>
+      lines.filter(line => samePart(line.part, part)),
     ) as [Row[], Row[]]
     const isSpare = yield* addNothing(upload, added, present)
     const spare = isSpare ? added : (yield* addNothing(upload, present, added)) ? present : []

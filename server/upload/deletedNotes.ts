@@ -8,7 +8,7 @@ import { perStore } from "../store/openStore.ts"
 import type { RowOp } from "./checkRowOp.ts"
 import { commitUpload } from "./commitUpload.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
-import { storedBlocks } from "./rowDraft.ts"
+import { byKey, readBlocks, storedBlocks } from "./rowDraft.ts"
 import {
   createUpload,
   isObjectThere,
@@ -65,10 +65,8 @@ const endMerge = ({ rows, now }: Upload, objectId: string): void => {
 /** Moves the lines that the device which merged the notes didn't know. */
 function* moveLines(upload: Upload, noteId: string): Steps<void> {
   const { rows } = upload
-  yield* rows.readBlocks("object_id", noteId)
-  const lines = rows.blocksBy("object_id", noteId)
-  lines.sort((a, b) => (String(a.sort_key) < String(b.sort_key) ? -1 : 1))
-  for (const line of lines) {
+  const lines = yield* readBlocks(rows, "object_id", noteId)
+  for (const line of lines.sort(byKey)) {
     yield
     const place = placeAfterMerge(upload, pickColumns(line, placeColumns))
     rows.write("blocks", { ...line, ...place }, "server")
@@ -93,10 +91,10 @@ function* deleteLines(upload: Upload, note: Row, { baseVersion }: RowOp): Steps<
         if (!rows.isChanged("blocks", id) && wasLineEdited(id)) return false
       }
     }
-  } else yield* rows.readBlocks("object_id", note.id)
+  }
   const lines = isInParts
     ? rows.changes("blocks").flatMap(({ after }) => (after.object_id === note.id ? after : []))
-    : rows.blocksBy("object_id", note.id)
+    : yield* readBlocks(rows, "object_id", note.id)
   const present = lines.filter(isRowThere)
   for (const { id } of present) {
     yield

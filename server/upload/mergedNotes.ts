@@ -7,7 +7,7 @@ import { redirectTarget } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
-import { keyAtEnd, samePart } from "./rowDraft.ts"
+import { keyAtEnd, readBlocks, samePart } from "./rowDraft.ts"
 import { isRowThere, type Upload } from "./uploadSession.ts"
 
 /** The top-level lines of a note when it was merged. */
@@ -61,7 +61,7 @@ export function* readMergedNote({ rows }: Upload, { table, id, values }: RowOp):
   if (table !== "blocks") return
   const noteId = values.object_id ?? rows.read(table, id)?.object_id
   const target = typeof noteId === "string" ? redirectTarget(rows, noteId) : null
-  if (target !== null) yield* rows.readBlocks("object_id", target)
+  if (target !== null) yield* readBlocks(rows, "object_id", target)
 }
 
 /**

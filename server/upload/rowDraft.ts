@@ -1,7 +1,7 @@
 import { type SyncedTable, syncedTableEntries } from "#exchange/syncedTables.ts"
 import { normalizePart } from "#model/blocks/block.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
-import { finish, type Steps } from "../fairness/groupCommit.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { type AccountSpaces, isOwnRow } from "../store/ownRows.ts"
@@ -33,10 +33,22 @@ export interface RowDraft {
   isChanged(table: SyncedTable, id: string): boolean
   changes(table: SyncedTable): RowChange[]
   changedTables(): SyncedTable[]
-  /** Reads the blocks for `blocksBy`. Without this, other requests would wait for those of a long note. */
-  readBlocks(column: BlockIndex, value: string): Steps<void>
-  /** The live blocks of an object or under a parent. */
-  blocksBy(column: BlockIndex, value: string): Row[]
+  /** The live blocks of an object or under a parent, which are read one by one. */
+  eachBlock(column: BlockIndex, value: string): Iterable<Row>
+}
+
+/** Reads blocks step by step, since other requests would have to wait for all those of a long note. */
+export function* readBlocks(
+  rows: Pick<RowDraft, "eachBlock">,
+  column: BlockIndex,
+  value: string,
+): Steps<Row[]> {
+  const blocks: Row[] = []
+  for (const block of rows.eachBlock(column, value)) {
+    yield
+    blocks.push(block)
+  }
+  return blocks
 }
 
 /**
@@ -107,11 +119,6 @@ export const createRowDraft = (
     object_id: new Map<string, Set<string>>(),
     parent_id: new Map<string, Set<string>>(),
   }
-  /** The stored blocks that `readBlocks` has found. */
-  const found = {
-    object_id: new Map<string, readonly string[]>(),
-    parent_id: new Map<string, readonly string[]>(),
-  }
   const taken = { rows: 0, characters: 0 }
 
   const count = (row: Row): void => {
@@ -146,17 +153,20 @@ export const createRowDraft = (
 
   const read: RowDraft["read"] = (table, id) => entryOf(table, id).now
 
-  function* readBlocks(column: BlockIndex, value: string): Steps<void> {
-    if (found[column].has(value)) return
-    const ids: string[] = []
-    for (const piece of storedBlocks(store, column, value)) {
-      for (const id of piece) {
-        read("blocks", id)
-        ids.push(id)
-        yield
+  const isIn = (row: Row | undefined, column: BlockIndex, value: string): row is Row =>
+    row !== undefined && row.deleted_at === null && row[column] === value
+
+  function* eachBlock(column: BlockIndex, value: string): Generator<Row> {
+    for (const ids of storedBlocks(store, column, value)) {
+      for (const id of ids) {
+        const row = read("blocks", id)
+        if (isIn(row, column, value)) yield row
       }
     }
-    found[column].set(value, ids)
+    for (const id of placed[column].get(value) ?? []) {
+      const { stored, now } = entryOf("blocks", id)
+      if (!isIn(stored, column, value) && isIn(now, column, value)) yield now
+    }
   }
 
   return {
@@ -184,25 +194,14 @@ export const createRowDraft = (
       return changes
     },
     changedTables: () => [...tables.keys()],
-    readBlocks,
-    blocksBy: (column, value) => {
-      finish(readBlocks(column, value))
-      const ids = new Set(found[column].get(value))
-      for (const id of placed[column].get(value) ?? []) ids.add(id)
-      const blocks: Row[] = []
-      for (const id of ids) {
-        const row = read("blocks", id)
-        if (row && row.deleted_at === null && row[column] === value) blocks.push(row)
-      }
-      return blocks
-    },
+    eachBlock,
   }
 }
 
 export const samePart = (a: SqlValue | undefined, b: SqlValue | undefined): boolean =>
   normalizePart(a) === normalizePart(b)
 
-const byKey = (a: Row, b: Row): number =>
+export const byKey = (a: Row, b: Row): number =>
   String(a.sort_key) < String(b.sort_key) ? -1 : a.sort_key === b.sort_key ? 0 : 1
 
 /** The top-level blocks of one part of an object, in order. */
@@ -211,25 +210,17 @@ export const topLevelOf = (
   objectId: string,
   part: SqlValue | undefined,
 ): readonly Row[] =>
-  rows
-    .blocksBy("object_id", objectId)
+  [...rows.eachBlock("object_id", objectId)]
     .filter(row => row.parent_id === null && samePart(row.part, part))
     .sort(byKey)
 
 export const childrenOf = (rows: RowDraft, parentId: string): readonly Row[] =>
-  rows.blocksBy("parent_id", parentId).sort(byKey)
+  [...rows.eachBlock("parent_id", parentId)].sort(byKey)
 
 /** An order key between two others. Null stands for the beginning or the end. */
-const keyWithin = (lower: string | null, upper: string | null): string =>
+export const keyWithin = (lower: string | null, upper: string | null): string =>
   // Without room between them, two blocks share a key, until a device moves one of them.
   keyBetween(lower, upper) ?? lower ?? "a0"
-
-/** Returns a function that gives order keys right behind `key`, one after the other. */
-export const keysBehind = (key: string, siblings: readonly Row[]): (() => string) => {
-  const next = siblings.find(row => String(row.sort_key) > key)
-  let last = key
-  return () => (last = keyWithin(last, next ? String(next.sort_key) : null))
-}
 
 /** The last keys that were given out, so that a thousand blocks don't each have to search for the end. */
 const endKeys = new WeakMap<RowDraft, Map<string, string>>()

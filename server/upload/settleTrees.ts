@@ -2,7 +2,7 @@ import { placeColumns } from "#exchange/mergeRow.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row } from "../store/buckets.ts"
 import { settleDeletedNotes } from "./deletedNotes.ts"
-import { childrenOf, keysBehind, samePart, topLevelOf } from "./rowDraft.ts"
+import { byKey, keyWithin, type RowDraft, readBlocks, samePart } from "./rowDraft.ts"
 import { isRowThere, pickColumns, refuseLate, type Upload } from "./uploadSession.ts"
 
 /**
@@ -10,6 +10,10 @@ import { isRowThere, pickColumns, refuseLate, type Upload } from "./uploadSessio
  * changes can put blocks under deleted ones or under each other. Such blocks move to the nearest place, so
  * no text is lost.
  */
+
+function* childrenOf(rows: RowDraft, parentId: string): Steps<readonly Row[]> {
+  return (yield* readBlocks(rows, "parent_id", parentId)).sort(byKey)
+}
 
 const parentOf = (upload: Upload, id: string): string | null => {
   const block = upload.rows.read("blocks", id)
@@ -58,8 +62,23 @@ function* breakCycles(upload: Upload, moved: readonly string[]): Steps<void> {
 /** Returns a function that gives blocks whose parent was deleted a new place, where the parent was. */
 const createAdoption = (upload: Upload) => {
   const { rows } = upload
-  /** For each deleted block, the order keys in its place. */
-  const slots = new Map<string, () => string>()
+  /** For each deleted block, the last order key that was given out in its place, and the one behind. */
+  const slots = new Map<string, { readonly last: string; readonly next: string | null }>()
+
+  /** The lowest order key behind another one, among the blocks under a parent or on top of an object. */
+  function* nextKey(block: Row, parent: Row | undefined, key: string): Steps<string | null> {
+    const siblings = parent
+      ? rows.eachBlock("parent_id", parent.id)
+      : rows.eachBlock("object_id", String(block.object_id))
+    let next: string | null = null
+    for (const row of siblings) {
+      yield
+      const other = String(row.sort_key)
+      if (row.id === block.id || other <= key || (next !== null && other >= next)) continue
+      if (parent || (row.parent_id === null && samePart(row.part, block.part))) next = other
+    }
+    return next
+  }
 
   const isBelow = (id: string, ancestorId: string): boolean => {
     for (let at: string | null = id; at !== null; at = parentOf(upload, at)) {
@@ -88,17 +107,12 @@ const createAdoption = (upload: Upload) => {
       parent_id: parent?.id ?? null,
     }
     if (!slot) return { ...block, ...place }
-    let nextKey = slots.get(slot.id)
-    if (!nextKey) {
-      const objectId = String(home.object_id)
-      yield* parent
-        ? rows.readBlocks("parent_id", parent.id)
-        : rows.readBlocks("object_id", objectId)
-      const siblings = parent ? childrenOf(rows, parent.id) : topLevelOf(rows, objectId, home.part)
-      const others = siblings.filter(({ id }) => id !== block.id)
-      slots.set(slot.id, (nextKey = keysBehind(String(slot.sort_key), others)))
-    }
-    return { ...block, ...place, sort_key: nextKey() }
+    const known = slots.get(slot.id)
+    const key = known?.last ?? String(slot.sort_key)
+    const next = known ? known.next : yield* nextKey(block, parent, key)
+    const last = keyWithin(key, next)
+    slots.set(slot.id, { last, next })
+    return { ...block, ...place, sort_key: last }
   }
 }
 
@@ -123,8 +137,7 @@ export function* settleTrees(upload: Upload): Steps<void> {
   for (const { before, after } of rows.changes("blocks")) {
     yield
     if (isRowThere(before) && (!isRowThere(after) || isElsewhere(before, after))) {
-      yield* rows.readBlocks("parent_id", after.id)
-      for (const child of childrenOf(rows, after.id)) waiting.add(child.id)
+      for (const child of yield* childrenOf(rows, after.id)) waiting.add(child.id)
     }
   }
   const adopt = createAdoption(upload)
@@ -144,9 +157,7 @@ export function* settleTrees(upload: Upload): Steps<void> {
       ? { ...block, ...pickColumns(parent, ["object_id", "part"]) }
       : yield* adopt(block)
     rows.write("blocks", settled, "server")
-    if (!isElsewhere(block, settled)) return []
-    yield* rows.readBlocks("parent_id", id)
-    return childrenOf(rows, id)
+    return isElsewhere(block, settled) ? yield* childrenOf(rows, id) : []
   }
   for (const id of waiting) {
     const following = [id]
