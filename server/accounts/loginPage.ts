@@ -63,12 +63,12 @@ const texts = {
   other_password: [
     "两次输入的密码不一样。",
     "兩次輸入的密碼不一樣。",
-    "This isn't the password that you typed before.",
+    "This isn’t the password that you typed before.",
   ],
   fault: [
     "服务器现在无法登录，可能是磁盘满了。请稍后再试。",
     "伺服器現在無法登入，可能是磁碟滿了。請稍後再試。",
-    "The server can't sign you in right now. Its disk may be full. Please try again later.",
+    "The server can’t sign you in right now. Its disk may be full. Please try again later.",
   ],
   busy: [
     "这个名字正在被反复尝试登录。请等一分钟再试。",

@@ -66,7 +66,7 @@ export const blocksTexts = {
   "blockSelection.mixedLevels": [
     "选中的块不在同一层，无法一起移动",
     "選取的區塊不在同一層，無法一起移動",
-    "The selected blocks are not on one level, so they can't be moved together",
+    "The selected blocks are not on one level, so they can’t be moved together",
   ],
 
   "callout.changeType": ["更改提示类型", "變更提示類型", "Change the kind of callout"],
@@ -266,7 +266,7 @@ export const blocksTexts = {
     "已移到垃圾桶，之後的變動都還在：{{names}}",
     "In the trash, with all that was changed since: {{names}}",
   ],
-  "convert.invalid": ["这里的内容不能转换", "這裡的內容不能轉換", "This can't be converted"],
+  "convert.invalid": ["这里的内容不能转换", "這裡的內容不能轉換", "This can’t be converted"],
   "convert.description": [
     "这一行会变成链接，通到新笔记。",
     "這一行會變成連結，通到新筆記。",

@@ -136,7 +136,7 @@ export const graphTexts = {
   "treeView.copyImage": ["复制图片", "複製圖片", "Copy image"],
   "treeView.downloadMarkdown": ["下载 Markdown", "下載 Markdown", "Download Markdown"],
   "treeView.copied": ["图片已复制", "圖片已複製", "Image copied"],
-  "treeView.imageFailed": ["没能生成图片", "沒能產生圖片", "The image couldn't be made"],
+  "treeView.imageFailed": ["没能生成图片", "沒能產生圖片", "The image couldn’t be made"],
   "treeView.fileName": ["笔记结构", "筆記結構", "Note structure"],
   "treeView.objectDeleted": ["笔记已删除", "筆記已刪除", "The note was deleted"],
   "treeView.thisNoteHasNoHeadingsOrWikilinks": [

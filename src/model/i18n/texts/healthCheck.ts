@@ -34,7 +34,7 @@ export const healthCheckTexts = {
   "healthCheck.conclusion.connected": [
     "有些笔记还没有和别的笔记连起来。",
     "有些筆記還沒有和別的筆記連起來。",
-    "Some notes aren't linked to any other yet.",
+    "Some notes aren’t linked to any other yet.",
   ],
   "healthCheck.conclusion.solid": [
     "不少笔记只有一处链接，再连一处会更牢。",
@@ -238,17 +238,17 @@ export const healthCheckTexts = {
     "再顯示 {{count}} 篇（還有 {{rest}} 篇）",
     "Show {{count}} more of {{rest}}",
   ],
-  "healthCheck.readFailed": ["没能读取数据。", "沒能讀取資料。", "The data couldn't be read."],
+  "healthCheck.readFailed": ["没能读取数据。", "沒能讀取資料。", "The data couldn’t be read."],
   "healthCheck.reload": ["重新加载", "重新載入", "Reload"],
   "healthCheck.loading": ["正在统计…", "正在統計…", "Counting…"],
   "healthCheck.partialData": [
     "现在不知道哪些笔记有内容，所以分数只是估计。",
     "現在不知道哪些筆記有內容，所以分數只是估計。",
-    "Which notes have text isn't known right now, so the score is a guess.",
+    "Which notes have text isn’t known right now, so the score is a guess.",
   ],
   "healthCheck.saveFailed": [
     "今天的分数没能保存",
     "今天的分數沒能儲存",
-    "Today's score couldn't be saved",
+    "Today’s score couldn’t be saved",
   ],
 } as const satisfies TextTable

@@ -11,7 +11,7 @@ export const mergeTexts = {
     "內容在此期間有變動，請重新整理後再合併",
     "The notes have changed in the meantime. Refresh and merge again.",
   ],
-  "merge.invalid": ["这两项不能合并", "這兩項不能合併", "These two can't be merged"],
+  "merge.invalid": ["这两项不能合并", "這兩項不能合併", "These two can’t be merged"],
   "merge.resolve": [
     "请先对每处冲突做出选择",
     "請先對每處衝突做出選擇",
@@ -125,7 +125,7 @@ export const mergeTexts = {
   ],
   "mergeCandidate.merge": ["合并", "合併", "Merge"],
   "mergeCandidate.dismiss": ["不是重复", "不是重複", "Not a copy"],
-  "mergeCandidate.dismissTip": ["不再提示", "不再提示", "Don't ask again"],
+  "mergeCandidate.dismissTip": ["不再提示", "不再提示", "Don’t ask again"],
 
   "nameConflicts.title": [
     "已有名为“{{title}}”的内容。",

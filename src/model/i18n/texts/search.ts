@@ -99,12 +99,12 @@ export const searchTexts = {
   "related.offline": [
     "离线时不能查找相关笔记。",
     "離線時不能尋找相關筆記。",
-    "Related notes can't be found while you are offline.",
+    "Related notes can’t be found while you are offline.",
   ],
   "related.failed": [
     "没能找到相关笔记。",
     "沒能找到相關筆記。",
-    "Related notes couldn't be found.",
+    "Related notes couldn’t be found.",
   ],
   "related.busyStale": [
     "服务器正忙，这是之前的结果。",
@@ -119,7 +119,7 @@ export const searchTexts = {
   "related.failedStale": [
     "没能更新，这是之前的结果。",
     "沒能更新，這是之前的結果。",
-    "They couldn't be updated. These are from before.",
+    "They couldn’t be updated. These are from before.",
   ],
   "related.pending": [
     "正在读这篇笔记，过几分钟再看看。",

@@ -42,7 +42,7 @@ export const settingsTexts = {
   "settings.timeZoneNeedsUpdate": [
     "这个版本的应用还按设备的时区显示。更新后，所选时区才会生效。",
     "這個版本的應用程式還按裝置的時區顯示。更新後，所選時區才會生效。",
-    "This version of the app still shows the device's time. Your choice takes effect once the app is updated.",
+    "This version of the app still shows the device’s time. Your choice takes effect once the app is updated.",
   ],
   "settings.editor": ["编辑器", "編輯器", "Editor"],
   "settings.editorHint": [
@@ -189,7 +189,7 @@ export const settingsTexts = {
   "themeMenu.importError_values": [
     "主题里有无法识别的值",
     "主題裡有無法識別的值",
-    "Some values in this theme can't be read",
+    "Some values in this theme can’t be read",
   ],
   "themeMenu.editor": ["主题编辑器", "主題編輯器", "Theme editor"],
   "themeMenu.themeName": ["主题名称", "主題名稱", "Name of the theme"],

@@ -61,7 +61,7 @@ export const tagsTexts = {
   "tagTidy.refsFailed": [
     "没能统计使用情况，所以先不提建议。",
     "沒能統計使用情況，所以先不提建議。",
-    "Their use couldn't be counted, so there is nothing to suggest yet.",
+    "Their use couldn’t be counted, so there is nothing to suggest yet.",
   ],
   "tagTidy.kinds": [
     "有 {{count}} 类地方可以整理。",

@@ -17,13 +17,13 @@ export const templatesTexts = {
   "templates.changeBlocked": [
     "这里已经写了内容，所以不能更换。",
     "這裡已經寫了內容，所以不能更換。",
-    "You have written here already, so the template can't be changed.",
+    "You have written here already, so the template can’t be changed.",
   ],
   "templates.current": ["使用中", "使用中", "In use"],
   "templates.notHere": [
     "这个模板的内容还没有同步到这台设备，联网后再试",
     "這個範本的內容還沒有同步到這台裝置，連線後再試",
-    "The text of this template isn't on this device yet. Try again once you are online.",
+    "The text of this template isn’t on this device yet. Try again once you are online.",
   ],
   "templates.notHereShort": ["尚未同步", "尚未同步", "Not synced yet"],
   "templates.hint": ["新笔记用它开始。", "新筆記用它開始。", "What new notes begin with."],
