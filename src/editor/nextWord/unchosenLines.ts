@@ -1,23 +1,19 @@
 /**
  * Lines that are selected though the user hasn't chosen them: the line that Escape was pressed in, and lines that
- * were pasted or dragged. Single letters are commands for them, but a whole word goes on with the text and replaces nothing.
+ * were pasted, dragged or brought back by an undo. Single letters are commands for them, but a whole word goes on
+ * with the text and replaces nothing.
  */
 import { holdsCaret } from "#model/ops/blockContent.ts"
 import { type BlockSelection, type EditingState, findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { keepCaret } from "#model/store/places.ts"
 
-interface Unchosen {
-  readonly selection: BlockSelection
-  readonly caret: EditingState
-}
+/** The place for a word, by the selection. */
+const carets = new WeakMap<BlockSelection, EditingState>()
 
-let unchosen: Unchosen | null = null
-
-/** The caret is the place for a word. */
-const rememberUnchosen = (caret: EditingState): void => {
+const goOnAt = (caret: EditingState): void => {
   const { selection } = outlineStore.getState()
-  unchosen = selection && { selection, caret }
+  if (selection) carets.set(selection, caret)
 }
 
 /** Must be called once the lines are selected. A word then goes on behind the last one. */
@@ -25,16 +21,16 @@ export const goOnBehindSelected = (): void => {
   const { selection, selectedList, trees } = outlineStore.getState()
   const last = findBlock(trees, selectedList.at(-1) ?? "")?.block
   if (selection && last && holdsCaret(last)) {
-    rememberUnchosen({ pane: selection.pane, id: last.id, caret: "end" })
+    goOnAt({ pane: selection.pane, id: last.id, caret: "end" })
   }
 }
 
 export const selectLeftLine = (id: string): void => {
   const caret = keepCaret()?.editing
   setSelection({ anchor: id, head: id })
-  if (caret) rememberUnchosen(caret)
+  if (caret) goOnAt(caret)
 }
 
 /** Where a word goes on. Null if the user has chosen the selected lines. */
 export const caretForWord = (selection: BlockSelection | null): EditingState | null =>
-  unchosen && unchosen.selection === selection ? unchosen.caret : null
+  (selection && carets.get(selection)) ?? null
