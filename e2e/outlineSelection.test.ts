@@ -447,6 +447,14 @@ test("a word right behind Escape goes on in the line, and replaces nothing", asy
     await page.keyboard.press("Control+z")
     await expectLines(...plan)
   }
+  // So does one behind an undo, which selects what it brings back.
+  await row("b").locator("[data-block-text]").click()
+  for (const key of ["Escape", "Delete", "Control+z"]) await page.keyboard.press(key)
+  await expectSelected("b")
+  await typeAtPace(devtools, "dawn", 80)
+  await expectLines("a", "bdawn", "c", "d", "e")
+  await page.keyboard.press("Control+z")
+  await expectLines(...plan)
 })
 
 test("a word behind pasted lines goes on in the last of them", async () => {
@@ -500,6 +508,18 @@ test("whoever zooms with the mouse while writing goes on writing", async () => {
   await expectLines("a", "-under")
   await page.goBack()
   await page.locator("[data-zoom-bar]").waitFor({ state: "detached" })
+  // Back leads to the zoomed line again, though the caret was outside of it at last.
+  await row("b").locator("[data-block-text]").click()
+  await page.keyboard.type("!")
+  await row("a").locator("[data-bullet]").click()
+  await expectLines("a", "-under")
+  await page.keyboard.press("Control+z")
+  await row("b").locator("[contenteditable]:focus").waitFor()
+  await page.goBack()
+  await expectLines("a", "-under")
+  await page.keyboard.type("it")
+  await expectLines("a", "-under", "-it")
+  await page.locator("[data-zoom-bar] button").first().click()
   await row("b").locator("[data-block-text]").click()
   await page.keyboard.press("End")
   await row("b").locator("[data-bullet]").click()

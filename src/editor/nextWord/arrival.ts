@@ -68,11 +68,9 @@ const freeLineInSight = ({ objectId, tree, scope }: ResolvedPane): string | null
   return line && document.querySelector(attributeSelector("blockId", line)) && line
 }
 
-/** Whether the page still has to zoom into the block that its address names. */
-export const isZoomComing = ({ pane, scope }: ResolvedPane): boolean => {
-  const zoomId = pane === "main" ? zoomIdOfPath(getRouter().state.location.pathname) : null
-  return zoomId !== null && zoomId !== scope
-}
+/** Whether the page still has to zoom into the block that its address names, or out of the one before. */
+export const isZoomComing = ({ pane, scope }: ResolvedPane): boolean =>
+  pane === "main" && zoomIdOfPath(getRouter().state.location.pathname) !== scope
 
 /** Puts the caret into its line if that is there. False if the text has none. */
 export const enterText = (to: Destination, shown: ResolvedPane, hasWords: boolean): boolean => {

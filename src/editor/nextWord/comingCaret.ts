@@ -21,13 +21,14 @@ import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { offlineStore } from "#data/bodies/offlineBodies.ts"
 import { areTitlesKnown } from "#data/objects/findObjects.ts"
 import { keepWhileHidden, recordTexts } from "#data/saving/unfinishedTexts.ts"
-import { visibleBlockIds } from "#model/blocks/treeReading.ts"
+import { isInScope, visibleBlockIds } from "#model/blocks/treeReading.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
   type EditingState,
   isPanelPane,
   notePane,
+  type ResolvedPane,
   resolvePane,
   resolveRedirect,
 } from "#model/store/outlineState.ts"
@@ -157,6 +158,10 @@ const leaveWithPage = ({ location }: RouterState, before: RouterState): void => 
 const isInPopup = (element: EventTarget | null): boolean =>
   isInside(element, ["dialog", "editorPopup"])
 
+/** Whether the line is in the text, but outside of the block that the pane is zoomed into. */
+const isOutside = ({ tree, scope }: ResolvedPane, id: string): boolean =>
+  tree.blocks.has(id) && !isInScope(tree, scope, id)
+
 /** Puts the caret into the text if that is there. The editor then takes the letters over. */
 const arrive = (): void => {
   const { editing } = outlineStore.getState()
@@ -168,6 +173,10 @@ const arrive = (): void => {
   if (!areTitlesKnown() && hasTrigger(field.value)) return
   const shown = resolvePane(outlineStore.getState(), to.pane)
   if (!shown || shown.objectId !== page || isZoomComing(shown)) return
+  if ("id" in to && isOutside(shown, to.id)) {
+    coming.caret.goTo({ pane: notePane(to.pane), line: "typed" })
+    return
+  }
   // Without a line, the caret has nowhere to go.
   if (!enterText(to, shown, field.value !== "")) coming.caret.leave()
 }

@@ -137,7 +137,8 @@ const followPath = ({ location }: RouterState, before: RouterState): void => {
   const { editing } = caret.place
   // Its line may have been written in since, as the text into which one had zoomed.
   const now = captureCaret(outlineStore.getState())?.editing
-  expectLine(existingNote(caret.objectId), now?.id === editing.id ? now : editing)
+  const line = now?.id === editing.id ? { ...now, pane: editing.pane } : editing
+  expectLine(existingNote(caret.objectId), line)
 }
 
 /** Returns the function that ends this. */
