@@ -88,7 +88,7 @@ export const SettingsDialog = () => {
           ref={markOverflow}
           aria-label={translate("settings.sections")}
           data-settings-nav=""
-          className="flex flex-none gap-0.5 overflow-x-auto p-2 max-md:me-12 max-md:fade-ends max-md:[--fade:44px] md:w-52 md:flex-col md:bg-muted/60 md:p-3"
+          className="flex flex-none gap-0.5 overflow-x-auto p-2 max-md:me-12 max-md:[scrollbar-width:none] max-md:fade-ends max-md:[--fade:44px] md:w-52 md:flex-col md:bg-muted/60 md:p-3"
         >
           <DialogTitle className="px-2.5 pt-1.5 pb-3 text-base font-semibold max-md:sr-only">
             {translate("settings.title")}

@@ -24,7 +24,10 @@ export const TabList = ({
 }: ComponentProps<typeof Radix.List> & { label: string }) => (
   <Radix.List
     aria-label={label}
-    className={classNames("flex items-center gap-0.5 overflow-x-auto", className)}
+    className={classNames(
+      "flex items-center gap-0.5 overflow-x-auto [scrollbar-width:none]",
+      className,
+    )}
     {...props}
   />
 )
