@@ -56,7 +56,7 @@ const fixedColumns = {
   },
   tags: {
     field: "tag",
-    width: 170,
+    width: 166,
     atFirst: "always",
     text: (object, { language, titleOf }) => joinItems(tagsOf(object).map(titleOf), language),
   },
@@ -149,8 +149,9 @@ export const defaultColumnWidth = (column: string, properties: Properties): numb
   if (!property) return isFixedColumn(column) ? viewColumns[column].width : 140
   if (!isLabelProperty(property)) return kindInfo(property.kind).width
   const { options } = property
-  // Wide enough for five stars, and for the heading.
-  if (options.some(option => ratingLevelOf(option.id))) return 112
+  // Wide enough for five stars or the longest word, and for the heading.
+  const rating = options.map(option => ratingLevelOf(option.id)).find(Boolean)
+  if (rating) return rating.scale === "importance" ? 108 : 104
   const longest = Math.max(4, ...options.map(option => textWidth(optionLabel(option))))
   return clamp(Math.round(longest * 6.5) + 44, 96, 200)
 }
