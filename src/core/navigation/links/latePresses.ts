@@ -51,8 +51,9 @@ export const dropLatePresses = (): void => {
     last = press
   }
   const drop = (event: UIEvent) => {
-    // Browsers count the clicks, but not in the events of pointers.
-    if (!isLed || !(isSoon || event.detail > 1)) return
+    // Browsers count the presses, but not in the events of pointers.
+    const isSecond = event.type.startsWith("pointer") ? isSoon : event.detail > 1
+    if (!isLed || !isSecond) return
     event.stopImmediatePropagation()
     // Otherwise the browser selects the text around the press.
     if (event.type === "mousedown") event.preventDefault()
