@@ -250,7 +250,7 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
   const { id } = app.server
     .store!.db.prepare<[string], { id: string }>("SELECT id FROM objects WHERE title = ?")
     .get(dayFromNow(0))!
-  const aside = conflictsOf(app.server.store!, id).map(({ changes }) => changes.content)
+  const aside = [...conflictsOf(app.server.store!, id)].map(({ changes }) => changes.content)
   expect(aside).toEqual([expect.stringContaining("Fog until nine, then sun")])
   // The device whose version was set aside gets a notice that leads to the note.
   expect(await mobile.locator("[data-notices-unread]").count()).toBe(0)

@@ -4,6 +4,7 @@ import { type Language, supportedLanguages } from "#model/i18n/languages.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textIn } from "../accounts/accountLanguage.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import { ownRowId, type Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import type { Upload } from "../upload/uploadSession.ts"
@@ -16,9 +17,10 @@ const newcomerMs = 30 * dayMs
 
 const statements = perStore(({ db }) => ({
   since: db.prepare<[string], string>("SELECT created_at FROM accounts WHERE id = ?").pluck(),
+  // Each device that was offline can have made one.
   progress: db.prepare<[string, string], Row>(
     `SELECT * FROM user_guides WHERE user_id = ? AND guide_id = ? AND deleted_at IS NULL
-     ORDER BY version DESC`,
+     ORDER BY version DESC LIMIT 100`,
   ),
 }))
 
@@ -104,6 +106,7 @@ const completeGuide = (store: Store, userId: string, guideId: string, now: strin
     store.readRow("guides", ownRowId(guideId, userId)) ?? store.readRow("guides", guideId)
   const steps = stepsOf(guide)
   const needed = (Array.isArray(steps) ? steps : []).filter(isRecord).filter(step => !step.optional)
+  if (needed.length === 0) return
   const rows = progressRows(store, userId, guideId)
   const done = new Set(
     rows.flatMap(row => {
@@ -112,15 +115,18 @@ const completeGuide = (store: Store, userId: string, guideId: string, now: strin
     }),
   )
   const [latest] = rows
-  if (!latest || needed.length === 0 || rows.some(row => row.completed_at !== null)) return
+  if (!latest || rows.some(row => row.completed_at !== null)) return
   if (needed.every(({ id }) => done.has(String(id)))) {
     writeProgress(store, { ...latest, completed_at: now })
   }
 }
 
 /** Must be called after an upload was written, which can have finished a guide. */
-export const settleGuides = (upload: Upload): void => {
+export function* settleGuides(upload: Upload): Steps<void> {
   const { store, userId, rows, now } = upload
   const changed = new Set(rows.changes("user_guides").map(({ after }) => String(after.guide_id)))
-  for (const guideId of changed) completeGuide(store, userId, guideId, now)
+  for (const guideId of changed) {
+    yield
+    completeGuide(store, userId, guideId, now)
+  }
 }

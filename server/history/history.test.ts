@@ -194,7 +194,7 @@ test("what a device typed without knowing of the restoring is set aside", () => 
   const [aside] = conflictsOf(server.store, "note")
   takeConflict(server.store, server.account, aside!)
   expect(a.download().read("blocks", "two")?.content).toBe(textContent("zwei drei"))
-  expect(conflictsOf(server.store, "note")).toEqual([])
+  expect([...conflictsOf(server.store, "note")]).toEqual([])
 })
 
 test("a title that is taken by now stays as it is", () => {
@@ -213,7 +213,7 @@ test("a version that was set aside brings back a block that is gone by now", () 
   a.type("under", "a's").sync()
   b.type("under", "b's").sync()
   a.download().remove("blocks", "one").remove("blocks", "under").sync()
-  takeConflict(server.store, server.account, conflictsOf(server.store, "note")[0]!)
+  takeConflict(server.store, server.account, [...conflictsOf(server.store, "note")][0]!)
   expect(outline(a.download(), "note")).toEqual(["b's", "three", "two"])
 })
 

@@ -9,13 +9,7 @@ import { readJson } from "../http/readBody.ts"
 import { failure, HttpError, json, jsonText } from "../http/reply.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
-import {
-  type Conflict,
-  conflictsOf,
-  dropConflict,
-  mostConflicts,
-  readConflict,
-} from "../upload/conflicts.ts"
+import { type Conflict, conflictsOf, dropConflict, readConflict } from "../upload/conflicts.ts"
 import { isRowThere, isSet } from "../upload/uploadSession.ts"
 import type { PastRow } from "./historyPoints.ts"
 import { historyPoints, noteAfterPoint, pointAt, restoreNote, takeConflict } from "./pastNotes.ts"
@@ -70,6 +64,9 @@ const conflictView = (store: Store, { id, objectId, rowId, at, changes }: Confli
     ...(isRowThere(block) && { current: textOf(block) }),
   }
 }
+
+/** In characters. Further conflicts are listed once the latest ones are settled. */
+const mostConflicts = 4_000_000
 
 /** As many conflicts as fit into an answer, together with the present texts. */
 const conflictTexts = async (

@@ -39,6 +39,9 @@ const pieceLength = 6
 /** Longer changes, in characters, aren't compared piece by piece, since other requests would have to wait. */
 const longText = 20_000
 
+/** How much of the new texts is searched for such pieces, in characters. */
+const mostSearched = 1_000_000
+
 /** The pieces of `text` that are missing in `next`. An edit can change several places of a line. */
 const lostPieces = (text: string, next: string): readonly string[] => {
   const shorter = Math.min(text.length, next.length)
@@ -111,8 +114,18 @@ export function* findWithdrawnText(
   const taken = new Map<string, { readonly lines: Row[]; bytes: number }>()
   let written: string | undefined
   /** Whether another line has the text now, as after two lines were joined. */
-  const isStillThere = (text: string): boolean => {
-    written ??= changes.flatMap(({ after }) => (isThere(after) ? textOfLine(after) : [])).join("\n")
+  function* isStillThere(text: string): Steps<boolean> {
+    yield
+    if (written === undefined) {
+      const texts: string[] = []
+      let length = 0
+      for (const { after } of changes) {
+        yield
+        if (isThere(after)) length += texts[texts.push(textOfLine(after)) - 1]!.length
+        if (length > mostSearched) break
+      }
+      written = texts.join("\n")
+    }
     return written.includes(text)
   }
   for (const change of changes) {
@@ -128,9 +141,12 @@ export function* findWithdrawnText(
     // If the point has no earlier state of the row, it gets the present one, with the text.
     if (past === undefined) continue
     const kept = past === null ? "" : textOfLine(past)
-    const pieces = takenPieces(line, after).filter(
-      piece => piece.trim() && !kept.includes(piece) && !isStillThere(piece),
-    )
+    const pieces: string[] = []
+    for (const piece of takenPieces(line, after)) {
+      yield
+      if (!piece.trim() || kept.includes(piece)) continue
+      if (!(yield* isStillThere(piece))) pieces.push(piece)
+    }
     if (pieces.length === 0) continue
     const bytes = bytesOf(pieces)
     const isSentence =

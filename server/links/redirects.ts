@@ -2,7 +2,7 @@ import { linksAsIn, mapStoredLinks } from "#exchange/storedLinks.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row } from "../store/buckets.ts"
-import { perStore } from "../store/openStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import type { Values } from "../upload/checkRowOp.ts"
 import type { RowDraft } from "../upload/rowDraft.ts"
 import { isObjectThere, isRowThere, type Upload } from "../upload/uploadSession.ts"
@@ -167,12 +167,12 @@ const takeBackInObject = (upload: Upload, object: Row, traceText: string): void 
   upload.rows.write("objects", { ...object, properties: JSON.stringify(properties) }, "server")
 }
 
-const takeBack = (upload: Upload, redirect: Row): void => {
+function* takeBack(upload: Upload, redirect: Row): Steps<void> {
   const { rows, store } = upload
-  const sql = statements(store)
   const target = String(redirect.target_id)
   const present = redirectTarget(rows, target) ?? target
-  for (const { row_id: id, trace } of sql.traces.all(redirect.id)) {
+  for (const { row_id: id, trace } of statements(store).traces.all(redirect.id)) {
+    yield
     const block = rows.read("blocks", id)
     const object = block ? undefined : rows.read("objects", id)
     const stored = rows.readStored(block ? "blocks" : "objects", id)
@@ -183,7 +183,11 @@ const takeBack = (upload: Upload, redirect: Row): void => {
       takeBackInObject(upload, object, trace)
     }
   }
-  sql.dropTraces.run(redirect.id)
+}
+
+/** Must be called once a merge is undone, and not before: if the server ends, the links are changed back later. */
+export const forgetMerge = (store: Store, redirectId: string): void => {
+  statements(store).dropTraces.run(redirectId)
 }
 
 const idPattern = /[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}/g
@@ -220,7 +224,7 @@ export function* settleLinks(upload: Upload, stale: readonly StaleLinks[]): Step
   yield
   const redirects = rows.changes("object_redirects")
   for (const { before, after } of redirects) {
-    if (isRowThere(before) && !isRowThere(after)) takeBack(upload, before)
+    if (isRowThere(before) && !isRowThere(after)) yield* takeBack(upload, before)
   }
 
   for (const { before, after } of rows.changes("blocks")) {

@@ -81,7 +81,9 @@ export const rowStoreSchema = `
   CREATE INDEX IF NOT EXISTS object_classes_class ON object_classes (space_id, class_id);
   CREATE INDEX IF NOT EXISTS space_settings_key ON space_settings (space_id, key, item);
   CREATE INDEX IF NOT EXISTS user_settings_key ON user_settings (user_id, key, item);
-  CREATE INDEX IF NOT EXISTS user_guides_user ON user_guides (user_id);
+  CREATE INDEX IF NOT EXISTS user_guides_guide ON user_guides (user_id, guide_id, version)
+    WHERE deleted_at IS NULL;
+  DROP INDEX IF EXISTS user_guides_user;
   CREATE INDEX IF NOT EXISTS rejected_changes_operation ON rejected_changes (operation_id);
   CREATE INDEX IF NOT EXISTS spaces_owner ON spaces (created_by);
 `

@@ -2,6 +2,7 @@ import { keepBothTexts } from "#exchange/keepBothTexts.ts"
 import { homeColumns, mergeRow, placeColumns, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import { isRowEditedElsewhere, textWriterOf } from "../history/historyPoints.ts"
 import { followInKnown, redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
@@ -256,16 +257,18 @@ const mayBegin = (ops: readonly unknown[]): readonly boolean[] => {
  * meanwhile. They are meant as two lines and not as versions of one. The later device has to use a new
  * line, since only a device can move the caret along.
  */
-export const takenLines = (
+export function* takenLines(
   upload: Upload,
   ops: readonly unknown[],
   isJson: JsonTest,
-): readonly Row[] => {
-  const begin = mayBegin(ops)
-  return ops.flatMap((each, index) => {
-    const op = begin[index] ? checkRowOp(each, index, isJson) : "server_error"
+): Steps<readonly Row[]> {
+  const taken: Row[] = []
+  for (const [index, isBeginning] of mayBegin(ops).entries()) {
+    if (!isBeginning) continue
+    yield
+    const op = checkRowOp(ops[index], index, isJson)
     const row = typeof op === "string" ? undefined : upload.rows.read("blocks", op.id)
-    if (typeof op === "string" || !isRowThere(row)) return []
+    if (typeof op === "string" || !isRowThere(row)) continue
     const isSame = Object.entries(pickColumns(op.values, textColumns)).every(([column, value]) =>
       sameStored(row[column], value),
     )
@@ -274,6 +277,7 @@ export const takenLines = (
       !isSame &&
       isBegun(op, row) &&
       isRowEditedElsewhere(upload.store, upload.clientId, op.id, op.baseVersion)
-    return isTaken ? [row] : []
-  })
+    if (isTaken) taken.push(row)
+  }
+  return taken
 }

@@ -11,6 +11,7 @@ import {
 } from "../history/historyPoints.ts"
 import { findWithdrawnText } from "../history/withdrawnText.ts"
 import { updateRefs } from "../links/blockRefs.ts"
+import { forgetMerge } from "../links/redirects.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import { moveConflicts } from "./conflicts.ts"
@@ -244,6 +245,7 @@ export function* commitUpload(upload: Upload): Steps<void> {
     )
     if (table === "object_redirects") {
       moveConflicts(store, after.id, isRowThere(after) ? String(after.target_id) : after.id)
+      if (!isRowThere(after)) forgetMerge(store, after.id)
     }
   }
   const writePiece = (piece: readonly RowChange[]): void => {
@@ -294,15 +296,21 @@ export function* commitUpload(upload: Upload): Steps<void> {
   }
 }
 
-/** The most rows that are written in one go, while other requests wait. */
-const mostInOneGo = 1000
+/** The most that is written in one go, while other requests wait. A long text can have thousands of links. */
+const mostInOneGo = { rows: 300, characters: 100_000 }
 
 /**
  * Writes changes of which either all or none count. If they are many, the server can end in between. The
  * same changes then come again, and the rest is written.
  */
-export function* writeTogether({ rows }: Upload, write: Steps<void>): Steps<void> {
-  const count = rows.changes("blocks").length + rows.changes("objects").length
-  if (count > mostInOneGo) yield* write
-  else finish(write)
+export function* commitUnit(upload: Upload): Steps<void> {
+  const { rows } = upload
+  const changes = [...rows.changes("blocks"), ...rows.changes("objects")]
+  const isFew = changes.length <= mostInOneGo.rows
+  const characters = (isFew ? changes : []).reduce(
+    (sum, { after }) => sum + String(after.content).length + String(after.properties).length,
+    0,
+  )
+  if (isFew && characters <= mostInOneGo.characters) finish(commitUpload(upload))
+  else yield* commitUpload(upload)
 }

@@ -70,21 +70,12 @@ export const readConflict = (store: Store, id: string): Conflict | null => {
   return row ? fromStored(row) : null
 }
 
-/** In characters. Further conflicts are listed once the latest ones are settled. */
-export const mostConflicts = 4_000_000
-
-/** The conflicts of an object, the latest first. */
-export const conflictsOf = (store: Store, objectId: string): Conflict[] => {
-  const sql = statements(store)
-  const found: Conflict[] = []
-  let characters = 0
-  for (const id of sql.ofObject.all(objectId)) {
-    const row = sql.one.get(id)!
-    characters += row.changes.length
-    if (found.length > 0 && characters > mostConflicts) break
-    found.push(fromStored(row))
+/** The conflicts of an object, the latest first. Each is read when it is asked for. */
+export function* conflictsOf(store: Store, objectId: string): Generator<Conflict> {
+  for (const id of statements(store).ofObject.all(objectId)) {
+    const conflict = readConflict(store, id)
+    if (conflict) yield conflict
   }
-  return found
 }
 
 type Changes = Conflict["changes"]

@@ -3,10 +3,10 @@ import { objectParts } from "#model/blocks/block.ts"
 import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { commitInSteps, type Steps } from "../fairness/groupCommit.ts"
 import { recordWriter, writerOf } from "../history/historyPoints.ts"
-import { findStaleLinks, redirectTarget, type StaleLinks, settleLinks } from "../links/redirects.ts"
+import { findStaleLinks, redirectTarget, settleLinks } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { commitUpload, writeTogether } from "./commitUpload.ts"
+import { commitUnit } from "./commitUpload.ts"
 import { setAside } from "./conflicts.ts"
 import { emptyRow, keyAtEnd, readBlocks, samePart, topLevelOf } from "./rowDraft.ts"
 import { settleTrees } from "./settleTrees.ts"
@@ -107,8 +107,9 @@ export const watchEarlierDuplicates = (store: Store): void => {
 }
 
 /** Watches new notes whose day or period has a note already. */
-export const watchDuplicates = ({ rows, store, now }: Upload): void => {
+export function* watchDuplicates({ rows, store, now }: Upload): Steps<void> {
   for (const { before, after } of rows.changes("objects")) {
+    yield
     if (isObjectLive(before) || !isObjectLive(after) || !datedKeys.has(String(after.class_id)))
       continue
     const other = notesOfDate(store, after).find(id => id !== after.id)
@@ -197,11 +198,6 @@ export const repeatAside = (upload: Upload, from: Row): boolean => {
   return true
 }
 
-function* writeMerge(upload: Upload, stale: readonly StaleLinks[]): Steps<void> {
-  yield* settleLinks(upload, stale)
-  yield* commitUpload(upload)
-}
-
 function* mergeDuplicate(store: Store, id: string, at: Date): Steps<void> {
   statements(store).drop.run(id)
   const note = store.readRow("objects", id)
@@ -224,10 +220,9 @@ function* mergeDuplicate(store: Store, id: string, at: Date): Steps<void> {
   const redirect = { ...emptyRow("object_redirects", id), space_id: spaceId, target_id: first }
   rows.write("object_redirects", redirect, "server")
   yield* settleTrees(upload)
-  const stale = yield* findStaleLinks(upload)
+  yield* settleLinks(upload, yield* findStaleLinks(upload))
   yield
-  // No device would send the rest.
-  yield* writeTogether(upload, writeMerge(upload, stale))
+  yield* commitUnit(upload)
   // A device that renames the first note meanwhile must not replace the title that came from the other.
   const joined = store.readRow("objects", first)
   const writer = writerOf(store, id)

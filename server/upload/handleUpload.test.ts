@@ -368,7 +368,7 @@ test.each(cases)("two devices: $name", ({ first, second, outcomes, rows, aside =
     if (expected === null) expect(read(table, id), path).toBeUndefined()
     else expect(read(table, id), path).toMatchObject(expected)
   }
-  const kept = ["note", "other", "book"].flatMap(id => conflictsOf(server.store, id))
+  const kept = ["note", "other", "book"].flatMap(id => [...conflictsOf(server.store, id)])
   expect(Object.fromEntries(kept.map(({ objectId, changes }) => [objectId, changes]))).toEqual(
     aside,
   )
@@ -463,7 +463,7 @@ test("what two pages of one device write in one line stays there, whatever they 
   expect(write("PUT", -1, null, "")).toBe("unchanged")
   expect(write("DELETE", 0, "")).toBe("rejected")
   stands("third fourth")
-  expect(conflictsOf(server.store, "note")).toEqual([])
+  expect([...conflictsOf(server.store, "note")]).toEqual([])
 })
 
 test("a line whose last text was refused is written on as its device has it, and can be deleted", () => {
@@ -486,7 +486,7 @@ test("who writes on in a property that was set aside leaves what the other page 
   expect(setDue(100, -1, "1", "3")).toBe("conflict")
   expect(setDue(101, version, "3", "4")).toBe("conflict")
   expect(read("objects", "note")).toMatchObject({ properties: '{"tags":["t1"],"due":"2"}' })
-  expect(conflictsOf(server.store, "note").map(({ changes }) => changes)).toEqual([
+  expect([...conflictsOf(server.store, "note")].map(({ changes }) => changes)).toEqual([
     { properties: { due: "4" } },
   ])
 })
@@ -578,7 +578,7 @@ test("a merge takes along links, properties and later edits, and can be taken ba
   expect(read("blocks", "one")).toMatchObject({ object_id: "other", content: textContent("uno") })
   expect(read("blocks", "later")).toMatchObject({ object_id: "other", parent_id: "heading" })
   expect(read("objects", "other")?.properties).toBe('{"tags":["t1","t2"]}')
-  expect(conflictsOf(server.store, "other").map(({ changes }) => changes)).toEqual([
+  expect([...conflictsOf(server.store, "other")].map(({ changes }) => changes)).toEqual([
     { title: "Renamed", properties: { due: "2" } },
   ])
 
@@ -614,7 +614,7 @@ test("a link that follows a merged note is no edit that others' words would have
   expect(read("blocks", "linking")).toMatchObject({ ...written, sort_key: "a4" })
   expect(read("blocks", "dropped")).toBeUndefined()
   expect(read("blocks", "table")?.props).toBe(cells("two").props.replace('"note"', '"other"'))
-  expect(conflictsOf(server.store, "third")).toEqual([])
+  expect([...conflictsOf(server.store, "third")]).toEqual([])
 })
 
 test("what is written and moved in a note that is being merged stands among the same lines there", () => {
@@ -765,6 +765,26 @@ test("a large merge that was broken off in the middle is finished when it comes 
   expect(new Set(a.upload().map(({ status }) => status))).toEqual(new Set(["applied", "unchanged"]))
   expect(moved()).toBe(1203)
   expect(read("objects", "note")?.purged_at).toBeTruthy()
+})
+
+test("links lead back to a note whose merge is undone, also if the undoing was broken off", () => {
+  const linkTo = (id: string) => JSON.stringify([{ type: "wikiLink", attrs: { id, label: null } }])
+  for (let line = 0; line < 400; line++)
+    a.block(`l${line}`, "book", "", { content: linkTo("note") })
+  a.sync()
+  const linking = (id: string): number =>
+    server.store.db
+      .prepare<[string], number>("SELECT count(*) FROM blocks WHERE content = ?")
+      .pluck()
+      .get(linkTo(id))!
+  merge(a).sync()
+  expect(linking("other")).toBe(400)
+  unmerge(a)
+  const steps = uploadSteps(server.store, server.account, a.queue[0])
+  while (linking("note") === 0) server.store.transaction(() => steps.next())
+  expect(linking("other")).toBeGreaterThan(0)
+  a.upload()
+  expect(linking("note")).toBe(400)
 })
 
 test("a very long note is deleted with all its lines, unless another device has edited one", () => {
@@ -1057,7 +1077,7 @@ test("two notes of a day become one, with what was written into both", async () 
   })
   expect(read("objects", "day1")?.title).toBe("New Year")
   // Both conflicts have the same time, so their order can differ.
-  const aside = conflictsOf(server.store, "day1").map(({ changes }) => JSON.stringify(changes))
+  const aside = [...conflictsOf(server.store, "day1")].map(({ changes }) => JSON.stringify(changes))
   expect(aside.sort()).toEqual(['{"properties":{"mood":2}}', '{"title":"Party"}'])
 
   // Text that is still written in the merged note goes into the other one.
@@ -1130,6 +1150,6 @@ test("a copy of a device that writes on in a text which was set aside leaves the
   expect(clientId).toEqual(expect.any(String))
   expect(outcomesOf(results)).toEqual([{ status: "conflict" }])
   expect(read("blocks", "two")?.content).toBe(textContent("due"))
-  const aside = conflictsOf(server.store, "note").map(({ changes }) => changes.content)
+  const aside = [...conflictsOf(server.store, "note")].map(({ changes }) => changes.content)
   expect(aside.sort()).toEqual([textContent("zwei drei"), textContent("zwei eins")])
 })

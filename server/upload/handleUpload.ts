@@ -10,6 +10,7 @@ import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
+import { HttpError } from "../http/reply.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { accountSpaces } from "../store/ownRows.ts"
 import { applyBlockOp, takenLines } from "./blockOps.ts"
@@ -20,7 +21,6 @@ import { readMergedNote } from "./mergedNotes.ts"
 import { applyObjectOp } from "./objectOps.ts"
 import { applyPlainOp } from "./plainOps.ts"
 import { recordRefusals, refusalOf } from "./refusedChanges.ts"
-import { TooManyRows } from "./rowDraft.ts"
 import { settleUpload } from "./settleUpload.ts"
 import {
   applied,
@@ -114,7 +114,7 @@ const applyOp = (upload: Upload, op: RowOp): Outcome => {
   } catch (error) {
     // A full disk passes, and the device uploads again. An error in our code wouldn't pass, and everything
     // that the device writes from now on would wait behind it.
-    if (error instanceof AtomicRefusal || error instanceof TooManyRows) throw error
+    if (error instanceof AtomicRefusal || error instanceof HttpError) throw error
     if (error instanceof Database.SqliteError) throw error
     console.error(`[upload] ${op.kind} ${op.table} ${op.id}`, error)
     return rejected("server_error")
@@ -170,7 +170,6 @@ function* run(upload: Upload, request: UploadRequest): Steps<readonly Outcome[]>
   try {
     return yield* applyAll(upload, request)
   } catch (error) {
-    if (error instanceof TooManyRows) return ops.map(() => rejected("too_large"))
     if (!(error instanceof AtomicRefusal)) throw error
     const { index, reason } = error
     return ops.map(
@@ -243,7 +242,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     returns: tx >= 0 ? null : tx === receivedTx || tx === deletionsTx ? "rows" : "changes",
     ...accountSpaces(store, account.id),
   })
-  const taken = request.yieldsLines ? takenLines(upload, ops, jsonTest(store)) : []
+  const taken = request.yieldsLines ? yield* takenLines(upload, ops, jsonTest(store)) : []
   if (taken.length > 0) return { results: [], taken }
   const outcomes = yield* run(upload, request)
   // The returned rows can have replaced later edits that the backup still had. The device sends these edits
@@ -252,13 +251,17 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     const device = upload.clientId.replace(receivedMark, "")
     sql.forgetFirst.run({ userId: account.id, clientId: device })
   }
-  recordRefusals(upload, operationId, ops, outcomes)
+  yield* recordRefusals(upload, operationId, ops, outcomes)
   const others: StoredOutcomes = outcomes.flatMap((outcome, index) =>
     isPlainlyApplied(outcome) ? [] : [[index, outcome] as const],
   )
-  sql.remember.run(account.id, operationId, digest, JSON.stringify(others), upload.now)
+  yield
+  const stored = JSON.stringify(others)
+  yield
+  sql.remember.run(account.id, operationId, digest, stored, upload.now)
   if (tx > 0) sql.setLastTx.run(account.id, clientId, tx)
   sql.forget.run(new Date(now.getTime() - longestAwayDays * dayMs).toISOString())
+  yield
   return answer(outcomes)
 }
 

@@ -1,6 +1,7 @@
 import { mergeRow, sameStored } from "#exchange/mergeRow.ts"
 import { type SyncedTable, type WritableTable, writableColumns } from "#exchange/syncedTables.ts"
 import { isBuiltinClassId } from "#model/objects/builtinClasses.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { type Row, tableRules } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -177,9 +178,10 @@ const deletedClass = perStore(({ db }) =>
  * Restores the definition of a deleted class when an object of it arrives or comes back. Without it the
  * object's properties couldn't be read.
  */
-export const reviveClasses = ({ rows, store }: Upload): void => {
+export function* reviveClasses({ rows, store }: Upload): Steps<void> {
   const seen = new Set<string>()
   for (const { before, after } of rows.changes("objects")) {
+    yield
     const classId = String(after.class_id)
     const wasThere = isObjectThere(before) && before.class_id === classId
     if (wasThere || !isObjectThere(after) || isBuiltinClassId(classId) || seen.has(classId))

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto"
 import { longestValue } from "#model/blocks/block.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import type { Outcome, RejectReason } from "./uploadProtocol.ts"
 import type { Upload } from "./uploadSession.ts"
 
@@ -50,12 +51,12 @@ const inRecords = (ops: readonly unknown[]): (readonly unknown[])[] => {
 }
 
 /** Records refused changes, so that the user can still read what they may have written. */
-export const recordRefusals = (
+export function* recordRefusals(
   upload: Upload,
   operationId: string,
   ops: readonly unknown[],
   outcomes: readonly Outcome[],
-): void => {
+): Steps<void> {
   const { store, userId, now, spaces } = upload
   const record = (table: unknown, rowId: unknown, reason: string, payload: unknown) =>
     store.writeRow("rejected_changes", {
@@ -75,14 +76,16 @@ export const recordRefusals = (
     const first = ops[refused]
     const reason = outcomes.find(outcome => outcome.reason !== "atomic")?.reason ?? "atomic"
     for (const part of inRecords(ops)) {
+      yield
       record("atomic", isRecord(first) ? first.id : null, reason, { atomic: true, ops: part })
     }
     return
   }
-  outcomes.forEach(({ status, reason = "server_error" }, index) => {
+  for (const [index, { status, reason = "server_error" }] of outcomes.entries()) {
     const op = ops[index]
-    if (status !== "rejected") return
+    if (status !== "rejected") continue
+    yield
     if (isRecord(op)) record(op.table, op.id, reason, { op: op.op, data: refusedData(op) })
     else record(null, null, reason, op)
-  })
+  }
 }

@@ -2,6 +2,7 @@ import { type SyncedTable, syncedTableEntries } from "#exchange/syncedTables.ts"
 import { normalizePart } from "#model/blocks/block.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
+import { failure } from "../http/reply.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { type AccountSpaces, isOwnRow } from "../store/ownRows.ts"
@@ -53,14 +54,9 @@ export function* readBlocks(
 
 /**
  * How much an upload can change or look at. The longest notes have some ten thousand lines, and more rows than
- * these don't fit into the memory of a small server.
+ * these don't fit into the memory of a small server. A device that is refused sends the changes in halves.
  */
 const most = { rows: 250_000, characters: 64 * 1024 * 1024 }
-
-/** Thrown if an upload needs more than that. */
-export class TooManyRows extends Error {
-  override name = "TooManyRows"
-}
 
 const emptyRows = new Map(
   syncedTableEntries.map(([table]) => [
@@ -126,7 +122,8 @@ export const createRowDraft = (
     for (const value of Object.values(row)) {
       if (typeof value === "string") taken.characters += value.length
     }
-    if (taken.rows > most.rows || taken.characters > most.characters) throw new TooManyRows()
+    if (taken.rows > most.rows || taken.characters > most.characters)
+      throw failure(413, "too_large")
   }
 
   const entryOf = (table: SyncedTable, id: string): Entry => {

@@ -1,9 +1,9 @@
 import { changesLanguage, languageOfAccount } from "../accounts/accountLanguage.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import { settleGuides } from "../guides/ownGuides.ts"
-import { findStaleLinks, type StaleLinks, settleLinks } from "../links/redirects.ts"
+import { findStaleLinks, settleLinks } from "../links/redirects.ts"
 import { offerTemplates } from "../store/officialTemplates.ts"
-import { commitUpload, writeTogether } from "./commitUpload.ts"
+import { commitUnit, commitUpload } from "./commitUpload.ts"
 import { watchDuplicates } from "./datedDuplicates.ts"
 import { keepMovedBranches } from "./deletedElsewhere.ts"
 import { reviveClasses } from "./plainOps.ts"
@@ -18,18 +18,6 @@ const followLanguage = (upload: Upload): void => {
   }
 }
 
-function* writeUpload(upload: Upload, stale: readonly StaleLinks[]): Steps<void> {
-  yield* settleLinks(upload, stale)
-  yield
-  reviveClasses(upload)
-  yield
-  watchDuplicates(upload)
-  yield
-  yield* commitUpload(upload)
-  settleGuides(upload)
-  followLanguage(upload)
-}
-
 /** The most rows of an atomic upload. The longest notes that people merge have some thousand lines. */
 const mostAtomic = 10_000
 
@@ -39,14 +27,13 @@ export function* settleUpload(upload: Upload): Steps<void> {
   keepMovedBranches(upload)
   yield* settleTrees(upload)
   yield* settleTitles(upload)
-  const stale = yield* findStaleLinks(upload)
-  if (!atomic) {
-    yield* writeUpload(upload, stale)
-    return
-  }
-  if (rows.changes("blocks").length + rows.changes("objects").length > mostAtomic) {
-    throw new AtomicRefusal(0, "too_large")
-  }
+  const count = rows.changes("blocks").length + rows.changes("objects").length
+  if (atomic && count > mostAtomic) throw new AtomicRefusal(0, "too_large")
+  yield* settleLinks(upload, yield* findStaleLinks(upload))
+  yield* reviveClasses(upload)
+  yield* watchDuplicates(upload)
   yield
-  yield* writeTogether(upload, writeUpload(upload, stale))
+  yield* atomic ? commitUnit(upload) : commitUpload(upload)
+  yield* settleGuides(upload)
+  followLanguage(upload)
 }
