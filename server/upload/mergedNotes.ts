@@ -53,15 +53,23 @@ const findTopLine = (
   return line
 }
 
+/** Kept for the whole upload, too. */
+const readNotes = new WeakMap<Upload, Set<string>>()
+
 /**
  * Reads the note into which the one of a line was merged. `placeAfterMerge` can need all of its lines, and other
  * requests shouldn't wait for them.
  */
-export function* readMergedNote({ rows }: Upload, { table, id, values }: RowOp): Steps<void> {
+export function* readMergedNote(upload: Upload, { table, id, values }: RowOp): Steps<void> {
+  const { rows } = upload
   if (table !== "blocks") return
   const noteId = values.object_id ?? rows.read(table, id)?.object_id
   const target = typeof noteId === "string" ? redirectTarget(rows, noteId) : null
-  if (target !== null) yield* readBlocks(rows, "object_id", target)
+  const known = readNotes.get(upload) ?? new Set()
+  readNotes.set(upload, known)
+  if (target === null || known.has(target)) return
+  known.add(target)
+  yield* readBlocks(rows, "object_id", target)
 }
 
 /**

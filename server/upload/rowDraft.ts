@@ -201,15 +201,15 @@ export const samePart = (a: SqlValue | undefined, b: SqlValue | undefined): bool
 export const byKey = (a: Row, b: Row): number =>
   String(a.sort_key) < String(b.sort_key) ? -1 : a.sort_key === b.sort_key ? 0 : 1
 
+function* eachOnTop(rows: RowDraft, objectId: string, part: SqlValue | undefined): Generator<Row> {
+  for (const row of rows.eachBlock("object_id", objectId)) {
+    if (row.parent_id === null && samePart(row.part, part)) yield row
+  }
+}
+
 /** The top-level blocks of one part of an object, in order. */
-export const topLevelOf = (
-  rows: RowDraft,
-  objectId: string,
-  part: SqlValue | undefined,
-): readonly Row[] =>
-  [...rows.eachBlock("object_id", objectId)]
-    .filter(row => row.parent_id === null && samePart(row.part, part))
-    .sort(byKey)
+export const topLevelOf = (...place: Parameters<typeof eachOnTop>): readonly Row[] =>
+  [...eachOnTop(...place)].sort(byKey)
 
 export const childrenOf = (rows: RowDraft, parentId: string): readonly Row[] =>
   [...rows.eachBlock("parent_id", parentId)].sort(byKey)
@@ -227,8 +227,13 @@ export const keyAtEnd = (rows: RowDraft, objectId: string, part: SqlValue | unde
   let keys = endKeys.get(rows)
   if (!keys) endKeys.set(rows, (keys = new Map()))
   const place = `${normalizePart(part)} ${objectId}`
-  const last = keys.get(place) ?? topLevelOf(rows, objectId, part).at(-1)?.sort_key
-  const key = keyWithin(last === undefined ? null : String(last), null)
+  let last = keys.get(place) ?? null
+  if (last === null) {
+    for (const { sort_key } of eachOnTop(rows, objectId, part)) {
+      if (last === null || String(sort_key) > last) last = String(sort_key)
+    }
+  }
+  const key = keyWithin(last, null)
   keys.set(place, key)
   return key
 }
