@@ -56,8 +56,8 @@ const notes: readonly Station[] = [
     path: "Alt/Reise.md",
     title: "Reise",
     written: latin("Grüße aus\nKöln\n\nÄrger über Öl"),
-    here: ["text Grüße aus Köln", "text Ärger über Öl"],
-    elsewhere: ["Grüße aus Köln", "Ärger über Öl"],
+    here: ["text Grüße aus⏎Köln", "text Ärger über Öl"],
+    elsewhere: ["Grüße aus⏎Köln", "Ärger über Öl"],
   },
   {
     path: "Haus/Plan.md",

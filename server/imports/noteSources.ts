@@ -4,7 +4,12 @@ import { dayReader, type ReadDay, readUsualDay } from "#exchange/foreignNotes/da
 import { readDrawingNote } from "#exchange/foreignNotes/drawingNotes.ts"
 import { folderReaders, isPlainText } from "#exchange/foreignNotes/folderNotes.ts"
 import type { NoteMarkup } from "#exchange/foreignNotes/noteHtml.ts"
-import { type NoteText, withoutExtension, withoutId } from "#exchange/foreignNotes/noteText.ts"
+import {
+  baseName,
+  type NoteText,
+  withoutExtension,
+  withoutId,
+} from "#exchange/foreignNotes/noteText.ts"
 import {
   type FolderSource,
   type ImportReason,
@@ -76,6 +81,26 @@ const outlinerFormat = (format: string): string =>
     return part.startsWith("d") ? part.toUpperCase() : part.startsWith("y") ? "YYYY" : "dddd"
   })
 
+const linkedName = /\[\[([^[\]|#\n]+)/g
+
+/**
+ * Whether a note names another one in double brackets, as people write it in an application for notes. Its
+ * settings can be missing: Safari leaves out what is hidden in a folder, and others pick a part of it.
+ */
+const hasLinksByName = async (files: ImportPackage["files"]): Promise<boolean> => {
+  const nameOf = (path: string) => baseName(withoutExtension(path)).trim().toLowerCase()
+  const notes = [...files.values()].filter(
+    ({ path, size }) => isNotePath(path) && size <= maxNoteBytes,
+  )
+  const names = new Set(notes.map(({ path }) => nameOf(path)))
+  for (const note of notes) {
+    for (const [, name] of decodeNote(await note.read()).matchAll(linkedName)) {
+      if (names.has(nameOf(name!))) return true
+    }
+  }
+  return false
+}
+
 interface FolderRules {
   readonly refusal: ImportReason
   readonly tag: string
@@ -120,11 +145,12 @@ const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
       const isExport = isExportedLibrary([...files.keys()].filter(isNotePath))
       return { folder: isExport ? exportFolder.slice(0, -1) : "", isWhole: false }
     },
-    // Of other folders of Markdown, only those whose files have ids in their names come from such an application.
+    // Of other folders of Markdown, only those come from such an application whose files have ids in their names
+    // or name each other.
     showsBreaks: async files => {
       const settings = files.get(appSettings)
       const names = [...files.keys()].map(withoutExtension)
-      if (!settings) return names.some(name => withoutId(name) !== name)
+      if (!settings) return names.some(name => withoutId(name) !== name) || hasLinksByName(files)
       return (await readJson(settings)).strictLineBreaks !== true
     },
   },
