@@ -62,7 +62,7 @@ const EditableTabs = ({
   /** Whether the menu was open before the press. Then the press closes it and doesn't open it again. */
   const hadMenu = useRef(false)
   const drag = useDragReorder<HTMLDivElement>(edits.onMove, "x")
-  useLayoutEffect(() => markOverflow(drag.list.current), [views])
+  useLayoutEffect(() => markOverflow(drag.list.current), [drag.list])
   return (
     <div className="flex min-w-0 items-center gap-0.5">
       <div

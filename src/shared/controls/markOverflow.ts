@@ -4,12 +4,21 @@
  */
 export const markOverflow = (row: HTMLElement | null): (() => void) | undefined => {
   if (!row) return undefined
-  const observer = new ResizeObserver(() =>
+  const sizes = new ResizeObserver(() =>
     row.toggleAttribute("data-overflowing", row.scrollWidth > row.clientWidth),
   )
-  observer.observe(row)
-  if (row.firstElementChild) observer.observe(row.firstElementChild)
-  return () => observer.disconnect()
+  // What comes into a full row changes its own size, but not that of the row.
+  const observeParts = () => {
+    for (const part of row.children) sizes.observe(part)
+  }
+  const parts = new MutationObserver(observeParts)
+  sizes.observe(row)
+  observeParts()
+  parts.observe(row, { childList: true })
+  return () => {
+    sizes.disconnect()
+    parts.disconnect()
+  }
 }
 
 /** For the chosen tab of such a row, which may be out of sight. Scrolls only the row, and not its page. */
