@@ -9,6 +9,7 @@ import {
   note,
   type Op,
   openNote,
+  post,
   type ServerAddress,
   textNode,
   upload,
@@ -23,7 +24,7 @@ const writeLines = (
   own: Account,
   count: number,
   place: object = {},
-): Promise<unknown> =>
+): Promise<{ readonly results: readonly { readonly id: string }[] }> =>
   upload(
     server,
     own,
@@ -89,6 +90,17 @@ export const longNoteBurdens: Readonly<
     }
     // They are merged after a while without edits.
     await pause(10_000)
+  },
+  "a note with 80,000 lines, restored four times": async (server, account) => {
+    const own = await openNote(server, account)
+    const { results } = await writeLines(server, own, 80_000)
+    const whole = new Date().toISOString()
+    const half = results.slice(0, 40_000).map(({ id }) => remove("blocks", id))
+    await uploadElsewhere(server, own, half)
+    const path = `/api/objects/${own.noteId}/history/restore`
+    for (const at of [whole, new Date().toISOString(), whole, new Date().toISOString()]) {
+      await post(server, account, path, { at })
+    }
   },
   "10,000 lines that are written all or none": (server, account) =>
     upload(

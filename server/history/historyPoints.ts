@@ -142,11 +142,16 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
        ORDER BY id LIMIT 1`,
     )
     .pluck(),
-  // The rows that changed after a point, each with the first later point that has it.
-  changedSince: db.prepare<[string, number], { row_id: string; point_id: number }>(
-    `SELECT row_id, min(point_id) AS point_id FROM history_points JOIN history_rows ON point_id = id
-     WHERE object_id = ? AND id > ? GROUP BY row_id`,
-  ),
+  pointsAfter: db
+    .prepare<[string, number], number>(
+      "SELECT id FROM history_points WHERE object_id = ? AND id > ? ORDER BY id",
+    )
+    .pluck(),
+  rowsOfPoint: db
+    .prepare<[number, string], string>(
+      "SELECT row_id FROM history_rows WHERE point_id = ? AND row_id > ? ORDER BY row_id LIMIT 1000",
+    )
+    .pluck(),
   before: db
     .prepare<[number, string], string | null>(
       "SELECT before FROM history_rows WHERE point_id = ? AND row_id = ?",
@@ -319,12 +324,18 @@ export function* rowsAfterPoint(
 ): Steps<Map<string, PastRow | null>> {
   const sql = statements(store)
   const rows = new Map<string, PastRow | null>()
-  for (const { row_id: id, point_id: point } of sql.changedSince.all(objectId, pointId)) {
-    yield
-    const before = sql.before.get(point, id)
-    const row: PastRow | null = before ? JSON.parse(before) : null
-    if (row) takeRoom(row)
-    rows.set(id, row)
+  for (const point of sql.pointsAfter.all(objectId, pointId)) {
+    for (let ids = sql.rowsOfPoint.all(point, ""); ids.length > 0; ) {
+      for (const id of ids) {
+        yield
+        // The first later point that has the row tells how it was.
+        if (rows.has(id)) continue
+        const row = rowBeforePoint(store, point, id) ?? null
+        if (row) takeRoom(row)
+        rows.set(id, row)
+      }
+      ids = sql.rowsOfPoint.all(point, ids.at(-1)!)
+    }
   }
   return rows
 }

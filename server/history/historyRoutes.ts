@@ -106,6 +106,9 @@ const listPoints = async (
   return points
 }
 
+/** In characters. */
+const longestPiece = 100_000
+
 /** The note after a point of its history, as JSON. It is written in steps, as notes can be long. */
 function* snapshot(exchange: SignedInExchange): Steps<Buffer> {
   const { store, url } = exchange
@@ -114,12 +117,19 @@ function* snapshot(exchange: SignedInExchange): Steps<Buffer> {
   const { object, blocks } = yield* noteAfterPoint(store, objectId, point)
   const { title, properties } = object
   const head = JSON.stringify({ title, properties: parsed(properties) })
-  const pieces = [Buffer.from(`{"object":${head},"blocks":[`)]
+  const pieces: Buffer[] = []
+  // Joined before they are encoded: a hundred thousand short pieces take as long as a long text.
+  let text = `{"object":${head},"blocks":[`
+  let separator = ""
   for (const block of blocks) {
     yield
-    pieces.push(Buffer.from(`${pieces.length > 1 ? "," : ""}${JSON.stringify(blockOf(block))}`))
+    text += separator + JSON.stringify(blockOf(block))
+    separator = ","
+    if (text.length < longestPiece) continue
+    pieces.push(Buffer.from(text))
+    text = ""
   }
-  return Buffer.concat([...pieces, Buffer.from("]}")])
+  return Buffer.concat([...pieces, Buffer.from(`${text}]}`)])
 }
 
 function* restoration(exchange: SignedInExchange, at: unknown) {

@@ -12,7 +12,7 @@ import { perStore, type Store } from "../store/openStore.ts"
 import { accountSpaces } from "../store/ownRows.ts"
 import type { Values } from "../upload/checkRowOp.ts"
 import { type Conflict, dropConflict } from "../upload/conflicts.ts"
-import { emptyRow, readBlocks } from "../upload/rowDraft.ts"
+import { emptyRow, readBlocks, storedBlocks } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isRowThere, pickColumns, type Upload } from "../upload/uploadSession.ts"
@@ -40,9 +40,6 @@ const statements = perStore(({ db }) => ({
       `SELECT id FROM history_points WHERE object_id = @objectId AND ended_at <= @at
        ORDER BY ended_at = @at DESC, id DESC LIMIT 1`,
     )
-    .pluck(),
-  blockIds: db
-    .prepare<[string], string>("SELECT id FROM blocks WHERE object_id = ? AND deleted_at IS NULL")
     .pluck(),
   // Leaves out a point that a slow clock dated too early: all points before it would be deleted, too.
   agedPoints: db.prepare<{ oldest: string }, { id: number; object_id: string }>(
@@ -103,12 +100,14 @@ export function* noteAfterPoint(store: Store, objectId: string, pointId: number)
   const takeRoom = createRoom()
   const changed = yield* rowsAfterPoint(store, objectId, pointId, takeRoom)
   const blocks = new Map<string, PastRow>()
-  for (const id of statements(store).blockIds.all(objectId)) {
-    yield
-    const block = changed.has(id) ? undefined : store.readRow("blocks", id)
-    if (!block) continue
-    takeRoom(block)
-    blocks.set(id, block)
+  for (const ids of storedBlocks(store, "object_id", objectId)) {
+    for (const id of ids) {
+      yield
+      const block = changed.has(id) ? undefined : store.readRow("blocks", id)
+      if (!block) continue
+      takeRoom(block)
+      blocks.set(id, block)
+    }
   }
   const object = changed.get(objectId) ?? store.readRow("objects", objectId)!
   changed.delete(objectId)
@@ -129,13 +128,16 @@ const isTitleRefused = ({ outcomes }: Upload): boolean => outcomes[0]?.status ==
 function* restoreBlocks(upload: Upload, object: Row, past: PastNote["blocks"]): Steps<void> {
   const { rows, now } = upload
   for (const block of yield* readBlocks(rows, "object_id", object.id)) {
+    yield
     if (!past.has(block.id)) rows.write("blocks", { ...block, deleted_at: now })
   }
   // A block that was moved to another note stays there, and this note gets a copy.
   const isElsewhere = (row: Row | undefined) => isRowThere(row) && row.object_id !== object.id
-  const ids = new Map(
-    Array.from(past.keys(), id => [id, isElsewhere(rows.read("blocks", id)) ? randomUUID() : id]),
-  )
+  const ids = new Map<string, string>()
+  for (const id of past.keys()) {
+    yield
+    ids.set(id, isElsewhere(rows.read("blocks", id)) ? randomUUID() : id)
+  }
   for (const [pastId, values] of past) {
     yield
     const id = ids.get(pastId)!

@@ -203,6 +203,7 @@ export function* commitUpload(upload: Upload): Steps<void> {
   const anew = new Set(
     [...rescued, ...replaced].map(({ before }) => String(before!.object_id ?? before!.id)),
   )
+  yield
   const byHand = rows.changes("blocks").filter(({ author }) => author === "user")
   const withdrawn = yield* findWithdrawnText(store, { clientId, kind, now }, byHand)
   for (const { object_id: id } of withdrawn.values()) anew.add(String(id))
