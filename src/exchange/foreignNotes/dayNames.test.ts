@@ -4,6 +4,10 @@ import { dayReader } from "./dayNames.ts"
 test.each([
   ["DD.MM.YYYY", "05.01.2024", "2024-01-05"],
   ["DD.MM.YYYY", "Jan 5th, 2024", "2024-01-05"],
+  ["DD.MM.YYYY", "2024-01-05 Friday", "2024-01-05"],
+  ["DD.MM.YYYY", "2024-01-05-周五", "2024-01-05"],
+  ["DD.MM.YYYY", "2024-01-05 Monday", null],
+  ["DD.MM.YYYY", "2024-01-05 Lunch", null],
   ["dddd, MMMM Do YYYY", "Friday, January 5th 2024", "2024-01-05"],
   ["YYYY/MM/YYYY-MM-DD", "daily/2024/01/2024-01-05", "2024-01-05"],
   ["YYYY/MM/YYYY-MM-DD", "daily/2023/01/2024-01-05", null],

@@ -13,8 +13,35 @@ const dayOf = (year = "", month: string | number = "", day = ""): string | null 
 
 const monthOf = (name = ""): number => months.indexOf(name.slice(0, 3).toLowerCase()) + 1
 
-/** Reads "2024-01-05", "2024_01_05" and "Jan 5th, 2024". */
+const weekdayLanguages = "en de fr es it pt nl sv da nb pl cs ru uk tr zh ja ko".split(" ")
+
+/** The numbers of the weekdays that have a name, such as "friday" or "周五", in one of the languages. */
+let weekdays: ReadonlyMap<string, ReadonlySet<number>> | undefined
+
+const readWeekdays = () => {
+  const found = new Map<string, Set<number>>()
+  for (const language of weekdayLanguages) {
+    for (const weekday of ["long", "short"] as const) {
+      const { format } = new Intl.DateTimeFormat(language, { weekday, timeZone: "UTC" })
+      for (let day = 1; day <= 7; day++) {
+        const date = new Date(Date.UTC(2024, 0, day))
+        const name = format(date).replace(/\.$/, "").toLowerCase()
+        found.set(name, (found.get(name) ?? new Set()).add(date.getUTCDay()))
+      }
+    }
+  }
+  return found
+}
+
+const isWeekdayOf = (day: string, name: string): boolean =>
+  (weekdays ??= readWeekdays()).get(name.toLowerCase())?.has(new Date(day).getUTCDay()) ?? false
+
+const dayWithWeekday = /^(\d{4}-\d{2}-\d{2})(?:, |[ _-])([^\s\d,./]{1,40})$/
+
+/** Reads "2024-01-05", "2024_01_05", "2024-01-05 Friday" and "Jan 5th, 2024". */
 export const readUsualDay: ReadDay = name => {
+  const [, date, weekday] = dayWithWeekday.exec(name) ?? []
+  if (date && weekday) return isDayString(date) && isWeekdayOf(date, weekday) ? date : null
   const numbers = /^(\d{4})[-_/.年](\d{1,2})[-_/.月](\d{1,2})日?$/.exec(name)
   if (numbers) return dayOf(numbers[1], numbers[2], numbers[3])
   const words = /^([a-z]{3})[a-z]* (\d{1,2})(?:st|nd|rd|th)?, (\d{4})$/i.exec(name)
