@@ -39,7 +39,7 @@ const TidyCard = ({ kind, title, count, hint, children }: TidyCardProps) => (
   >
     <h2 className="flex items-center gap-2 font-medium">
       {title}
-      <span className="rounded-full bg-muted px-2 text-xs text-muted-foreground tabular-nums">
+      <span className="rounded-sm bg-muted px-1.5 text-xs text-muted-foreground tabular-nums">
         {formatNumber(count)}
       </span>
     </h2>

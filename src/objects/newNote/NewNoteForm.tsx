@@ -93,7 +93,7 @@ const TypeChoice = ({ direct, others, choices, current, labelOf, pick }: TypeCho
     />
     {others.length > 0 && (
       <Menu>
-        <MenuTrigger className="inline-flex h-7 items-center gap-1 rounded-full border border-dashed border-control/70 px-2.5 text-compact text-muted-foreground hover:bg-accent aria-expanded:bg-accent touch:h-11">
+        <MenuTrigger className="inline-flex h-7 items-center gap-1 rounded-sm border border-dashed border-control/70 px-2.5 text-compact text-muted-foreground hover:bg-accent aria-expanded:bg-accent touch:h-11">
           {translate("appSidebar.newNoteAllTypes")}
           <ChevronDown aria-hidden className="size-3.5" />
         </MenuTrigger>
@@ -200,7 +200,7 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
           <p className="text-compact text-muted-foreground">
             {translate("appSidebar.newNoteHint")}
           </p>
-          <div className="-mx-1.5 -mb-1.5">
+          <div className="-mx-2.25 -mb-2.25">
             <h3 className="menu-caption">{translate("appSidebar.newNoteDirect")}</h3>
             <NewNoteQuickRow
               icon={<ColoredIcon classId={classIds.task} />}
