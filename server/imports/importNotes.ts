@@ -22,6 +22,7 @@ import {
 import type { StoredJob } from "./importJobs.ts"
 import { importedId } from "./importNames.ts"
 import { collectRenamed, progressTeller } from "./importReport.ts"
+import { keptImages } from "./keptImages.ts"
 import { optionChanges } from "./newOptions.ts"
 import type { ImportProblem, SourceContent } from "./noteSources.ts"
 import type { PackageFile } from "./openPackage.ts"
@@ -72,6 +73,7 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
     content.images.map(file => [file.path, { assetId: "0".repeat(64), mime: "", bytes: 0 }]),
   )
   const findImage = imageFinder<ImportedImage>(images, content.linksByName)
+  const findKept = imageFinder(keptImages(store, spaceId, job), content.linksByName)
   const shown = new Set<ImportedImage>()
   const shownByDeleted = new Set<ImportedImage>()
   const problems: ImportProblem[] = [...content.problems]
@@ -83,7 +85,7 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
     const findShown: typeof findImage = (target, from, isName) => {
       const image = findImage(target, from, isName)
       if (image) found.add(image)
-      return image
+      return image ?? findKept(target, from, isName)
     }
     const { body, drawing } = await note.file.read()
     const missing = new Map<string, ImportProblem>()
@@ -130,13 +132,18 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
   }
 }
 
-/** Stores the images of a package as soon as a note shows them. */
-const createImageStoring = ({ images, linksByName }: SourceContent, assets: AssetWriter) => {
+/** Stores the images of a package as soon as a note shows them. `kept` are those of earlier imports. */
+const createImageStoring = (
+  { images, linksByName }: SourceContent,
+  assets: AssetWriter,
+  kept: ReadonlyMap<string, ImportedImage>,
+) => {
+  const findKept = imageFinder(kept, linksByName)
   const findFile = imageFinder(new Map(images.map(file => [file.path, file])), linksByName)
   const stored = new Map<PackageFile, ImportedImage | null>()
   const findStored: FindImage<ImportedImage> = (target, from, isName) => {
     const file = findFile(target, from, isName)
-    return (file && stored.get(file)) ?? null
+    return file ? (stored.get(file) ?? null) : findKept(target, from, isName)
   }
   /** Reads a text again if it shows images that weren't stored yet. */
   const read = async <Content>(
@@ -154,7 +161,13 @@ const createImageStoring = ({ images, linksByName }: SourceContent, assets: Asse
     return wanted.size > 0 ? readContent(findStored) : content
   }
   const count = () => [...stored.keys()].filter(file => !isImageTooLarge(file)).length
-  return { read, findStored, count }
+  const all = () => {
+    const brought = Array.from(stored, ([{ path }, image]) => [path, image] as const)
+    return [...new Map([...kept, ...brought])].flatMap(([path, image]) =>
+      image ? [[path, image] as const] : [],
+    )
+  }
+  return { read, findStored, count, all }
 }
 
 /** Whether the text was imported before 25 December 2026, when ids were made from the lines' places. */
@@ -200,7 +213,8 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
   const { store, spaceId, job } = task
   const tell = progressTeller(ask)
   const assets = await createAssetWriter(task, ask)
-  const images = createImageStoring(content, assets)
+  const kept = [...keptImages(store, spaceId, job)].filter(([, { assetId }]) => assets.has(assetId))
+  const images = createImageStoring(content, assets, new Map(kept))
   const assetsTotal = Number(job.report.assets) || 0
   const start = { assetsDone: 0, assetsTotal, notesDone: 0, notesTotal: content.notes.length }
   await tell({ stage: "notes", ...start }, true)
@@ -331,6 +345,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
   }
   await flush(planned.length)
   await writing
+  if (images.count() > 0) await ask("keepImages", images.all())
   const end = { assetsDone: assetsTotal, notesDone: planned.length, blocksTotal: blocksDone }
   await tell({ ...end, blocksDone }, true)
   const { add, found } = collectRenamed(store, job.id)

@@ -429,6 +429,22 @@ test("pictures keep their widths, and a number is no tag", async () => {
   expect(notes.map(({ title }) => title)).toEqual(["1st", "Logseq", "Obsidian", "a", "b"])
 })
 
+test("pictures stay when the next import of their folder lacks them", async () => {
+  const ann = await createAccount(server, "parts")
+  const note = { "Trip.md": "![[a.png]]\n\n![Boat](img/b.png)\n\n![[c.png]]" }
+  await importAll(ann, "obsidian", await folderOf("obsidian", { ...note, "a.png": png }))
+  const b = Buffer.concat([png, randomBytes(1)])
+  const { report } = await importAll(
+    ann,
+    "obsidian",
+    await folderOf("obsidian", { ...note, "img/b.png": b }),
+  )
+  expect(report).toMatchObject({ assets: 1, imagesFailed: 1 })
+  await importAll(ann, "obsidian", await folderOf("obsidian", note))
+  const trip = notesOf(ann).find(({ title }) => title === "Trip")!
+  expect(bodyOf(trip.id)).toEqual(["image ", "image Boat", "text ![[c.png]]"])
+})
+
 test("notes that were worked on in both applications come together, and nothing stands twice", async () => {
   const ann = await createAccount(server, "both")
   const before = {

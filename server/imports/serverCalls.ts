@@ -6,6 +6,7 @@ import { assetsOf, type WrittenAsset } from "../assets/assetStore.ts"
 import { commitInSteps, commitTogether, type Steps } from "../fairness/groupCommit.ts"
 import type { Store } from "../store/openStore.ts"
 import { changeJob, type StoredJob } from "./importJobs.ts"
+import { keepImages } from "./keptImages.ts"
 import type { LibraryChange, LibraryLine, LibraryObject, UnsentChange } from "./planLibrary.ts"
 import {
   writeLibraryLines,
@@ -24,6 +25,8 @@ export const createServerCalls = (store: Store, job: StoredJob, spaceId: string)
     tell: (progress: ImportProgress) => changeJob(store, jobId, { progress }),
     listAssets: async () => (await assets.list(userId)).map(({ id }) => id),
     storeAssets: (files: readonly WrittenAsset[]) => assets.add(userId, files),
+    keepImages: (images: Parameters<typeof keepImages>[3]) =>
+      commitTogether(store, userId, () => keepImages(store, spaceId, job, images)),
     writeNotes: (batch: Omit<ImportBatch, "jobId" | "spaceId">) =>
       write(writeNotesInSteps(store, userId, { jobId, spaceId, ...batch })),
     writeLibraryObjects: (batch: readonly LibraryObject[]) =>

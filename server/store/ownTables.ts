@@ -93,7 +93,7 @@ export const importSchema = `
   ) WITHOUT ROWID;
 
   -- The lines of each imported file at its last import: the id of each text, and that of its row if it has
-  -- another one.
+  -- another one. A row for each folder has its pictures by their paths.
   CREATE TABLE IF NOT EXISTS imported_files (
     file_id TEXT PRIMARY KEY, lines TEXT NOT NULL
   ) WITHOUT ROWID;
