@@ -195,7 +195,7 @@ const packFiles = async (
   // Pictures can't be compressed further, so the package would be refused after minutes of packing.
   const images = entries.filter(({ path }) => isPicturePath(path))
   if (images.reduce((sum, { file }) => sum + file.size, 0) > maxImportBytes) {
-    throw new AppError("imports.errorTooLarge")
+    throw new AppError(manifest ? "imports.errorPicturesTooLarge" : "imports.errorTooLarge")
   }
   const { BlobReader, BlobWriter, TextReader, ZipWriter } = await loadZip()
   const zip = new ZipWriter(new BlobWriter("application/zip"))

@@ -380,6 +380,11 @@ export const importsTexts = {
     "一次最多匯入 1 GB",
     "An import can hold 1 GB at most",
   ],
+  "imports.errorPicturesTooLarge": [
+    "一次最多导入 1 GB。请先把一部分图片移出文件夹，导入后换成另一部分，再导入一次。已导入的图片会保留",
+    "一次最多匯入 1 GB。請先把一部分圖片移出資料夾，匯入後換成另一部分，再匯入一次。已匯入的圖片會保留",
+    "An import can hold 1 GB at most. Move some of the pictures out of the folder, and import it again with the others afterwards. Those that came before stay",
+  ],
   "imports.badZip": ["ZIP 文件已损坏", "ZIP 檔案已損毀", "The ZIP file is damaged"],
   "imports.notSameFile": [
     "这不是刚才上传的那个文件",
