@@ -221,7 +221,11 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
           </div>
         )}
         <div className="calendar-days">
-          {isMonthMode && <span aria-hidden>{translate("journal.day")}</span>}
+          {isMonthMode && (
+            <span aria-hidden className="me-1.5">
+              {translate("journal.day")}
+            </span>
+          )}
           <IconButton
             size="sm"
             label={translate("journal.previousDay")}
