@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto"
 import {
   type Account,
+  edit,
   line,
   many,
   note,
@@ -56,6 +57,20 @@ export const hugeBurdens: Readonly<
       await upload(server, account, [{ op: "PATCH", table: "space_settings", id, data: change }], {
         operationId: `${randomUUID()}:1`,
       })
+    }
+  },
+  "a search in 300 lines of 1 MB": async (server, account) => {
+    const text = "w ".repeat(495_000)
+    for (let count = 0; count < 300; count++) await writeLine(server, account, text)
+    await post(server, account, "/api/read/search", { query: "not there", limit: 24 })
+  },
+  "90 lines of 4 MB, each shortened": async (server, account) => {
+    for (let count = 0; count < 90; count++) {
+      const own = await openNote(server, account)
+      const id = randomUUID()
+      await upload(server, own, [line(own, [textNode("t".repeat(longest))], id)])
+      const content = JSON.stringify([textNode("short")])
+      await upload(server, own, [edit("blocks", id, {}, { content })])
     }
   },
   "50 pages that each open in another language": async (server, { cookie }) => {

@@ -82,7 +82,8 @@ const fullestLines = perStore(
   () => new Map<string, { readonly line: Row; readonly point: number }>(),
 )
 
-const mostFullest = 1000
+/** How many lines of all accounts are remembered, and how long one may be, in characters. */
+const mostFullest = { lines: 500, length: 50_000 }
 
 /** The line as it was before text began to disappear from it. Remembers it if that goes on. */
 const fullestOf = (store: Store, { before, after }: BlockChange, point: number): Row => {
@@ -90,9 +91,11 @@ const fullestOf = (store: Store, { before, after }: BlockChange, point: number):
   const known = fullest.get(after.id)
   const line = known?.point === point ? known.line : before!
   fullest.delete(after.id)
-  if (isThere(after) && wordsOf(after).length < wordsOf(line).length) {
+  const length = String(line.content).length + String(line.props).length
+  const isShorter = isThere(after) && wordsOf(after).length < wordsOf(line).length
+  if (isShorter && length <= mostFullest.length) {
     fullest.set(after.id, { line, point })
-    if (fullest.size > mostFullest) fullest.delete(fullest.keys().next().value!)
+    if (fullest.size > mostFullest.lines) fullest.delete(fullest.keys().next().value!)
   }
   return line
 }

@@ -17,7 +17,9 @@ const longestLine = 200_000
 /** The content of a stored block. Broken content is repaired. */
 export const readContent = (content: SqlValue | undefined): InlineContent => {
   const nodes = typeof content === "string" ? readStoredContent(content) : []
-  return String(content).length > longestLine ? sliceContent(nodes, 0, longestLine) : nodes
+  if (String(content).length <= longestLine) return nodes
+  // A copy, since a part of a text keeps all of it in memory.
+  return structuredClone(sliceContent(nodes, 0, longestLine))
 }
 
 /**
@@ -37,6 +39,8 @@ interface KeptText extends BlockText {
    * The text with the titles of linked notes, which can change at any time. Undefined without such titles.
    */
   readonly withTitles?: (titleOf: TitleOf) => BlockText
+  /** The length of the stored content. Its links are kept for the titles, also if they have no text. */
+  readonly stored: number
 }
 
 /**
@@ -76,8 +80,9 @@ const toText = ({ id, content, kind, props }: StoredText): KeptText[] => {
   const read = (titleOf?: TitleOf) => blockSearchText(nodes, kind, settings, titleOf)
   const text = searchableText(read())
   const withTitles = textWithTitles(id, nodes, read)
-  if (withTitles) return [{ id, ...text, withTitles }]
-  return text.text ? [{ id, ...text }] : []
+  const stored = String(content).length
+  if (withTitles) return [{ id, ...text, withTitles, stored }]
+  return text.text ? [{ id, ...text, stored }] : []
 }
 
 /**
@@ -91,8 +96,10 @@ const limits = { ofAccount: 40_000_000, ofAll: 120_000_000, ofNote: 1_000_000, o
 const lineSize = 100
 
 /** The memory for a text, in characters, with some for its objects and for the version with titles. */
-const sizeOf = ({ text, plain, withTitles }: KeptText): number =>
-  (withTitles ? 4 : 1) * text.length + (plain === text ? 0 : plain.length) + lineSize
+const sizeOf = ({ text, plain, withTitles, stored }: KeptText): number =>
+  (withTitles ? 4 * text.length + 2 * stored : text.length) +
+  (plain === text ? 0 : plain.length) +
+  lineSize
 
 /** The notes of one account that are in memory. */
 interface Holding {
