@@ -13,7 +13,7 @@ const dayOf = (year = "", month: string | number = "", day = ""): string | null 
 
 const monthOf = (name = ""): number => months.indexOf(name.slice(0, 3).toLowerCase()) + 1
 
-const weekdayLanguages = "en de fr es it pt nl sv da nb pl cs ru uk tr zh ja ko".split(" ")
+const weekdayLanguages = "en de fr es it pt nl sv da nb pl cs ru uk tr zh zh-TW ja ko".split(" ")
 
 /** The numbers of the weekdays that have a name, such as "friday" or "周五", in one of the languages. */
 let weekdays: ReadonlyMap<string, ReadonlySet<number>> | undefined
@@ -36,7 +36,10 @@ const readWeekdays = () => {
 const isWeekdayOf = (day: string, name: string): boolean =>
   (weekdays ??= readWeekdays()).get(name.toLowerCase())?.has(new Date(day).getUTCDay()) ?? false
 
-const dayWithWeekday = /^(\d{4}-\d{2}-\d{2})(?:, |[ _-])([^\s\d,./]{1,40})$/
+/** In any language, also as "Fr.". With a limit, since a repeated part could fit a long name in countless ways. */
+const weekdayPattern = "(?<weekday>[^\\s\\d,./]{1,40})\\.?"
+
+const dayWithWeekday = new RegExp(`^(\\d{4}-\\d{2}-\\d{2})(?:, |[ _-])${weekdayPattern}$`)
 
 /** Reads "2024-01-05", "2024_01_05", "2024-01-05 Friday" and "Jan 5th, 2024". */
 export const readUsualDay: ReadDay = name => {
@@ -48,9 +51,6 @@ export const readUsualDay: ReadDay = name => {
   return words && dayOf(words[3], monthOf(words[1]), words[2])
 }
 
-/** In any language. With a limit, since a repeated part could fit a long name in countless ways. */
-const weekday = "(?<weekday>[^\\s\\d,./]{1,40})"
-
 /** The pattern for each part of a date format. */
 const patterns: Readonly<Record<string, string>> = {
   YYYY: "(?<year>\\d{4})",
@@ -61,9 +61,9 @@ const patterns: Readonly<Record<string, string>> = {
   Do: "(?<day>\\d{1,2})(?:st|nd|rd|th)",
   DD: "(?<day>\\d{2})",
   D: "(?<day>\\d{1,2})",
-  dddd: weekday,
-  ddd: weekday,
-  dd: weekday,
+  dddd: weekdayPattern,
+  ddd: weekdayPattern,
+  dd: weekdayPattern,
 }
 
 /** In characters, for names and formats. */
