@@ -145,12 +145,15 @@ test("upcoming days and sections", () => {
 })
 
 test("contexts are live related objects", () => {
-  const object = (id: string, deletedAt?: number) => ({
+  const object = (id: string, title: string, deletedAt?: number) => ({
     ...task(id),
     id,
+    title,
     ...(deletedAt && { deletedAt }),
   })
-  const objects = new Map([object("b"), object("a"), object("x", 1)].map(o => [o.id, o]))
+  const objects = new Map(
+    [object("b", "Week 10"), object("a", "Week 2"), object("x", "", 1)].map(o => [o.id, o]),
+  )
   const groups = contextGroups(
     [
       task("1", { related: ["b", "a"] }),

@@ -2,6 +2,7 @@
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { taskDateProperty, taskStatusProperty } from "../objects/builtinProperties.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
+import { compareNamesZh } from "../titles/titleKeys.ts"
 import {
   compareTasks,
   compareTexts,
@@ -224,7 +225,7 @@ export const contextGroups = (
   return [...groupBy(relations, ({ id }) => id)]
     .sort(([a], [b]) => {
       if (a === null || b === null) return Number(a === null) - Number(b === null)
-      return titleOf(a).localeCompare(titleOf(b))
+      return compareNamesZh(titleOf(a), titleOf(b))
     })
     .map(([id, group]) => ({ id, tasks: group.map(({ task }) => task) }))
 }
