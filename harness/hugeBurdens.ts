@@ -59,6 +59,22 @@ export const hugeBurdens: Readonly<
       })
     }
   },
+  "ten accounts that each delete a line with 57 MB below it": async server => {
+    const accounts = many(10, () => openWriter(server, `Deleter ${randomUUID()}`))
+    const deletions: (() => Promise<unknown>)[] = []
+    for (const account of await Promise.all(accounts)) {
+      const own = await openNote(server, account)
+      const id = randomUUID()
+      await upload(server, own, [line(own, [textNode("above")], id)])
+      for (let count = 0; count < 15; count++) {
+        const { data, ...op } = line(own, [textNode("t".repeat(3_800_000))])
+        await upload(server, own, [{ ...op, data: { ...(data as object), parent_id: id } }])
+      }
+      deletions.push(() => upload(server, own, [{ op: "DELETE", table: "blocks", id, data: {} }]))
+    }
+    // Most of them hear that the server is busy.
+    await Promise.allSettled(deletions.map(remove => remove()))
+  },
   "a search in 300 lines of 1 MB": async (server, account) => {
     const text = "w ".repeat(495_000)
     for (let count = 0; count < 300; count++) await writeLine(server, account, text)

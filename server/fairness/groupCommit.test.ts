@@ -3,7 +3,7 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { openStore, type Store } from "../store/openStore.ts"
-import { commitInSteps, commitTogether, whenConsistent } from "./groupCommit.ts"
+import { commitInSteps, commitTogether, takeWriteRoom, whenConsistent } from "./groupCommit.ts"
 
 let folder: string
 let store: Store
@@ -107,6 +107,23 @@ test("the long writes of many new accounts hold up that of another one no more t
   await write("writer")
   expect(parts.length).toBeLessThan(25)
   await Promise.all(others)
+})
+
+test("what an interrupted write holds in memory is counted until it ends", async () => {
+  const hold = (accountId: string) =>
+    commitInSteps(
+      store,
+      accountId,
+      (function* () {
+        const isThereRoom = takeWriteRoom(40 * 1024 * 1024)
+        const end = performance.now() + 25
+        while (performance.now() < end);
+        yield
+        return isThereRoom
+      })(),
+    )
+  expect(await Promise.all([hold("one"), hold("another")])).toEqual([true, false])
+  expect(await hold("another")).toBe(true)
 })
 
 test("nobody hears of success when the disk is full", async () => {

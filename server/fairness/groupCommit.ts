@@ -1,5 +1,6 @@
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { perStore, type Store } from "../store/openStore.ts"
+import { createMemoryBudget, type Room } from "./memoryBudget.ts"
 import { ownerOf } from "./owners.ts"
 import type { TakeBreak } from "./turns.ts"
 
@@ -30,8 +31,21 @@ const advance = <T>(steps: Steps<T>, until: number): IteratorResult<void, T> => 
   return step
 }
 
+/**
+ * The memory for the rows that all writes hold while they are interrupted, in characters. A single one can have most
+ * of it.
+ */
+const openWriteRoom = createMemoryBudget(96 * 1024 * 1024, 64 * 1024 * 1024)
+
+/** The room of the write that is running now. */
+let runningRoom: Room | undefined
+
+/** Counts what the running write keeps in memory until it ends. False if others hold too much already. */
+export const takeWriteRoom = (characters: number): boolean => runningRoom?.take(characters) ?? true
+
 interface Write {
   readonly steps: Steps<unknown>
+  readonly room: Room
   readonly resolve: (result: never) => void
   readonly reject: (error: unknown) => void
 }
@@ -126,6 +140,7 @@ const commitWaiting = (store: Store): void => {
         const end = endOfNext()
         taken.set(write!, accountId)
         try {
+          runningRoom = write!.room
           const step = store.transaction(() => advance(write!.steps, end))
           if (step.done) answers.push(() => write!.resolve(step.value as never))
           leave(accountId, step.done === true)
@@ -134,6 +149,8 @@ const commitWaiting = (store: Store): void => {
           if (!store.db.inTransaction) throw error
           answers.push(() => write!.reject(error))
           leave(accountId, true)
+        } finally {
+          runningRoom = undefined
         }
       }
     })
@@ -160,7 +177,14 @@ export const commitInSteps = <T>(store: Store, accountId: string, steps: Steps<T
     const { waiting, owners } = queuesOf(store)
     if (waiting.size === 0) setImmediate(commitWaiting, store)
     if (!owners.has(accountId)) owners.set(accountId, ownerOf(store, accountId))
-    const write = { steps, resolve, reject }
+    const room = openWriteRoom(owners.get(accountId)!, () => {})
+    const end = <Value>(tell: (value: Value) => void) => {
+      return (value: Value) => {
+        room.close()
+        tell(value)
+      }
+    }
+    const write = { steps, room, resolve: end(resolve), reject: end(reject) }
     const writes = waiting.get(accountId)
     if (writes) writes.push(write)
     else waiting.set(accountId, [write])

@@ -1,8 +1,8 @@
 import { type SyncedTable, syncedTableEntries } from "#exchange/syncedTables.ts"
 import { normalizePart } from "#model/blocks/block.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
-import type { Steps } from "../fairness/groupCommit.ts"
-import { failure } from "../http/reply.ts"
+import { type Steps, takeWriteRoom } from "../fairness/groupCommit.ts"
+import { busy, failure } from "../http/reply.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { type AccountSpaces, isOwnRow } from "../store/ownRows.ts"
@@ -57,6 +57,9 @@ export function* readBlocks(
  * these don't fit into the memory of a small server. A device that is refused sends the changes in halves.
  */
 const most = { rows: 250_000, characters: 64 * 1024 * 1024 }
+
+/** The memory for rows is taken in pieces of so many characters. */
+const pieceCharacters = 1024 * 1024
 
 const emptyRows = new Map(
   syncedTableEntries.map(([table]) => [
@@ -115,15 +118,20 @@ export const createRowDraft = (
     object_id: new Map<string, Set<string>>(),
     parent_id: new Map<string, Set<string>>(),
   }
-  const taken = { rows: 0, characters: 0 }
+  /** The first piece is free, so that ordinary uploads never have to wait for large ones. */
+  const taken = { rows: 0, characters: 0, room: pieceCharacters }
 
   const count = (row: Row): void => {
     taken.rows++
     for (const value of Object.values(row)) {
       if (typeof value === "string") taken.characters += value.length
     }
-    if (taken.rows > most.rows || taken.characters > most.characters)
+    if (taken.rows > most.rows || taken.characters > most.characters) {
       throw failure(413, "too_large")
+    }
+    for (; taken.characters > taken.room; taken.room += pieceCharacters) {
+      if (!takeWriteRoom(pieceCharacters)) throw busy(30)
+    }
   }
 
   const entryOf = (table: SyncedTable, id: string): Entry => {
