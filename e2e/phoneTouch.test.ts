@@ -9,6 +9,7 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
+import { typeAtPace } from "./fastHand.ts"
 import { openWithNotes, shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
@@ -86,6 +87,9 @@ test("in a shell a finger writes, selects and moves lines as in the phone's own 
   await touch("touchEnd")
   const texts = await page.locator(`${outline} [data-block-text]`).allInnerTexts()
   expect(texts.slice(texts.indexOf("line 5")).slice(0, 3)).toEqual(["line 5", "line 9", "line 6"])
+  // With an attached keyboard, a word goes on behind the line, and doesn't take its place.
+  await typeAtPace(devtools, "at", 80)
+  await textOf("line 9at").waitFor()
   expect(told()).toEqual(["haptic", "blockMenu", "haptic"])
   expect(errors).toEqual([])
   await device.close()

@@ -66,13 +66,15 @@ export const endBlockDrag = (): void => {
   removeDragGhost()
   markUnder(null)
   dragStore.setState(noDrag)
+  goOnBehindSelected()
 }
 
 export const dropBlocks = (): void => {
   const { pane, ids, target } = dragStore.getState()
+  if (target) {
+    dispatchAndSelect({ type: "moveBlocks", ids, targetId: target.id, place: target.place }, pane)
+  }
   endBlockDrag()
-  if (!target) return
-  dispatchAndSelect({ type: "moveBlocks", ids, targetId: target.id, place: target.place }, pane)
 }
 
 // The bullet of a block: a click zooms into the block, a drag moves it
@@ -119,7 +121,6 @@ export const startBulletDrag = (press: Press, id: string): void => {
       scroller.stop()
       if (release) dropBlocks()
       else endBlockDrag()
-      goOnBehindSelected()
     },
   })
 }
