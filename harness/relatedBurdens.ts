@@ -45,6 +45,22 @@ export const relatedBurdens: Readonly<
     const back = [notes[0]!, remove("object_redirects", from)]
     await upload(server, account, back, { atomic: true })
   },
+  "a line with 60,000 links to it, moved ten times": async (server, account) => {
+    const notes = [await openNote(server, account), await openNote(server, account)]
+    const id = randomUUID()
+    await upload(server, account, [line(notes[0]!, [textNode("target")], id)])
+    const link = [{ type: "blockRef", attrs: { id } }]
+    await upload(
+      server,
+      account,
+      many(60_000, () => line(account, link)),
+    )
+    for (let time = 0; time < 10; time++) {
+      const [from, to] = [notes[time % 2]!, notes[(time + 1) % 2]!]
+      const move = edit("blocks", id, { object_id: from.noteId }, { object_id: to.noteId })
+      await upload(server, account, [move])
+    }
+  },
   "250 lines with 200 links each, that are written all or none": (server, account) =>
     upload(
       server,

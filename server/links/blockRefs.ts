@@ -36,9 +36,12 @@ const statements = perStore(({ db }) => ({
     `SELECT id, space_id, object_id, block_id, target_type, target_id, target_object_id, part
      FROM refs WHERE block_id = ?`,
   ),
-  toBlock: db.prepare<[string, SqlValue], Row>(
-    `SELECT id, space_id, object_id, block_id, target_type, target_id, target_object_id, part
-     FROM refs WHERE target_id = ? AND target_type = 'block' AND space_id = ?`,
+  // In pieces, since a line can have a hundred thousand links to it.
+  toBlock: db.prepare<[string, SqlValue, number], Row & { readonly place: number }>(
+    `SELECT id, space_id, object_id, block_id, target_type, target_id, target_object_id, part,
+       rowid AS place
+     FROM refs WHERE target_id = ? AND target_type = 'block' AND space_id = ? AND rowid > ?
+     ORDER BY rowid LIMIT 1000`,
   ),
   objectOfBlock: db
     .prepare<[string, SqlValue], string>(
@@ -121,10 +124,13 @@ export function* updateRefs(
     }
   }
   if (is && (!old || isMoved)) {
-    for (const ref of sql.toBlock.all(after.id, after.space_id ?? null)) {
-      if (ref.target_object_id === after.object_id) continue
-      yield
-      store.writeRow("refs", { ...ref, target_object_id: after.object_id ?? null })
+    const linksAfter = (place: number) => sql.toBlock.all(after.id, after.space_id ?? null, place)
+    for (let links = linksAfter(0); links.length > 0; links = linksAfter(links.at(-1)!.place)) {
+      for (const ref of links) {
+        yield
+        if (ref.target_object_id === after.object_id) continue
+        store.writeRow("refs", { ...ref, target_object_id: after.object_id ?? null })
+      }
     }
   }
 }

@@ -235,6 +235,7 @@ export function* settleLinks(upload: Upload, stale: readonly StaleLinks[]): Step
   }
   yield
   for (const { before, after } of rows.changes("objects")) {
+    yield
     if (!isObjectThere(after) || before?.properties === after.properties) continue
     for (const id of new Set(String(after.properties).match(idPattern))) {
       yield
