@@ -62,7 +62,7 @@ const wordsOf = (text: string): string[] =>
   text.toLowerCase().match(/[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]|[\p{L}\p{N}]+/gu) ?? []
 
 /** The share of a text's words that are still in a later text. Null if it has none. */
-const keptShare = (text: string, earlier: string): number | null => {
+export const keptShare = (text: string, earlier: string): number | null => {
   const remaining = new Map<string, number>()
   for (const word of wordsOf(text)) remaining.set(word, (remaining.get(word) ?? 0) + 1)
   const words = wordsOf(earlier)

@@ -862,6 +862,20 @@ test("a folder with another name is the same one where its notes say the same", 
   ])
 })
 
+test("a part of a folder finds its notes again, also those with one name", async () => {
+  const ann = await createAccount(server, "part")
+  const [long, short] = ["Ask Ada about boats, seeds and wood", "Ask Ada"]
+  const club = { "Club/Plan.md": long, "Club/Old/Plan.md": short }
+  await importAll(ann, "obsidian", await folderOf("obsidian", club), "all.zip")
+  const part = { "Plan.md": `${long}\n\nDig`, "Old/Plan.md": short }
+  await importAll(ann, "obsidian", await folderOf("obsidian", part), "Club.zip")
+  const plans = notesOf(ann).filter(({ title }) => title.endsWith("/Plan"))
+  expect(plans.map(({ id, title }) => [title, ...bodyOf(id)])).toEqual([
+    ["Club/Old/Plan", `text ${short}`],
+    ["Club/Plan", `text ${long}`, "text Dig"],
+  ])
+})
+
 test("a long note of which only the first lines were written comes whole with the next try", async () => {
   const ann = await createAccount(server, "broken off")
   const store = server.store!

@@ -40,7 +40,7 @@ import { groupBy } from "#shared/lib/groupBy.ts"
 import { importClient, textWriterOf } from "../history/historyPoints.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { isObjectLive } from "../upload/uploadSession.ts"
-import { isLaterVersion } from "./importedLines.ts"
+import { isLaterVersion, keptShare } from "./importedLines.ts"
 import type { FindImage } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
 import { createImportNames, headingAnchor, type ImportNames, importedId } from "./importNames.ts"
@@ -158,7 +158,7 @@ const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: 
     tags,
     ofFolder: live.filter(note => note.isSameFolder),
     byTitle: new Map(wanted.map(note => [titleKey(note.title), note])),
-    byName: new Map(live.map(note => [titleKey(nameOf(note.title)), note])),
+    byName: groupBy(live.toReversed(), note => titleKey(nameOf(note.title))),
   }
 }
 
@@ -197,6 +197,9 @@ const earlierDays = (
   }
 }
 
+/** The most notes of one name that are compared with a file. */
+const mostNamesakes = 10
+
 /** Finds the notes that an earlier import has made of the files, and gives new ids to all others. */
 const findNotes = async (
   store: ReadStore,
@@ -226,14 +229,25 @@ const findNotes = async (
     const { title, pathTitle, file } = wanted
     const same = byTitle.get(titleKey(pathTitle))
     if (same?.isSameFolder && !taken.has(same.id)) return same.id
-    const named = [byTitle.get(titleKey(title)), byName.get(titleKey(nameOf(title)))]
-    for (const note of new Set([same, ...named])) {
-      if (!note || taken.has(note.id)) continue
+    const titled = [same, byTitle.get(titleKey(title))]
+    const namesakes = byName.get(titleKey(nameOf(title))) ?? []
+    const free = [...new Set([...titled, ...namesakes])]
+      .filter(note => note !== undefined)
+      .filter(note => !taken.has(note.id))
+    if (free.length === 0) return undefined
+    const { body } = await file.read()
+    let found: string | undefined
+    let mostAlike = -1
+    for (const note of free.slice(0, mostNamesakes)) {
       const earlier = textOf(note.id)
       const isLink = note.isSameFolder && earlier === ""
-      if (isLink || isLaterVersion((await file.read()).body, earlier)) return note.id
+      if (!isLink && !isLaterVersion(body, earlier)) continue
+      if (titled.includes(note)) return note.id
+      // A long text can have all words of a short one without being its later version.
+      const alike = keptShare(earlier, body) ?? 0
+      if (alike > mostAlike) [found, mostAlike] = [note.id, alike]
     }
-    return undefined
+    return found
   }
   const named: NamedNote[] = []
   for (const { note, usual, oldId, id } of known) {
