@@ -874,6 +874,9 @@ test("a part of a folder finds its notes again, also those with one name", async
     ["Club/Old/Plan", `text ${short}`],
     ["Club/Plan", `text ${long}`, "text Dig"],
   ])
+  const tags = plans.map(({ properties }) => JSON.parse(properties).tags[0])
+  const folders = ["Club/Old", "Club"].map(title => notesOf(ann).find(tag => tag.title === title)!)
+  expect(tags).toEqual(folders.map(({ id }) => id))
 })
 
 test("a long note of which only the first lines were written comes whole with the next try", async () => {

@@ -157,6 +157,7 @@ const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: 
   return {
     tags,
     ofFolder: live.filter(note => note.isSameFolder),
+    byId: new Map(live.map(note => [note.id, note])),
     byTitle: new Map(wanted.map(note => [titleKey(note.title), note])),
     byName: groupBy(live.toReversed(), note => titleKey(nameOf(note.title))),
   }
@@ -386,6 +387,13 @@ export const planImport = async (
   // What the folder has lost since its last import is still here, with the links to it.
   const propertiesOf = (id: string) => recordOf(store.readRow("objects", id)?.properties)
   const folderOf = folderReader(earlier.tags, propertiesOf)
+  const ofFolder = new Set(earlier.ofFolder.map(({ id }) => id))
+  /** In a part of a folder, the paths lack their first steps. */
+  const wholeFolder = ({ id, folder }: NamedNote): string => {
+    const here = ofFolder.has(id) ? undefined : earlier.byId.get(id)
+    const whole = here ? folderOf(here) : ""
+    return folder === "" || `/${whole}`.endsWith(`/${folder}`) ? whole : folder
+  }
   for (const note of earlier.ofFolder) {
     const { id, title } = note
     if (present.has(id) || present.has(titleKey(nameOf(title)))) continue
@@ -407,7 +415,7 @@ export const planImport = async (
       textWriterOf(store, note.id) !== importClient &&
       times.createdAt !== undefined &&
       times.createdAt !== here.created_at
-    return { ...note, ...read, ...(isLacking ? {} : times) }
+    return { ...note, folder: wholeFolder(note), ...read, ...(isLacking ? {} : times) }
   })
   const isDeleted = deletionReader(store, spaceId)
   const together = groupBy(notes, idOf)
