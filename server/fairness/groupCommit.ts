@@ -43,6 +43,8 @@ let runningRoom: Room | undefined
 /** Counts what the running write keeps in memory until it ends. False if others hold too much already. */
 export const takeWriteRoom = (characters: number): boolean => runningRoom?.take(characters) ?? true
 
+export const leaveWriteRoom = (characters: number): void => runningRoom?.leave(characters)
+
 interface Write {
   readonly steps: Steps<unknown>
   readonly room: Room

@@ -39,19 +39,32 @@ const isLong = perStore(({ db }) =>
  */
 function* deleteInParts(upload: Upload, noteId: string): Steps<void> {
   const { store, rows, userId, spaces, clientId, now } = upload
-  for (const ids of storedBlocks(store, "object_id", noteId)) {
-    const part = createUpload({
+  const openPart = () =>
+    createUpload({
       ...{ store, userId, spaces, clientId, now },
       historyKind: upload.historyKind ?? "edit",
       // Otherwise each part would count as an edit of the note.
       quiet: true,
     })
-    for (const id of ids) {
-      if (rows.isChanged("blocks", id)) continue
-      part.rows.write("blocks", { ...part.rows.read("blocks", id)!, deleted_at: now })
-      yield
-    }
+  function* write(part: Upload): Steps<void> {
     yield* commitUpload(part)
+    part.rows.close()
+  }
+  for (const ids of storedBlocks(store, "object_id", noteId)) {
+    let part = openPart()
+    let characters = 0
+    for (const id of ids) {
+      yield
+      if (rows.isChanged("blocks", id)) continue
+      const line = part.rows.read("blocks", id)!
+      part.rows.write("blocks", { ...line, deleted_at: now })
+      characters += String(line.content).length + String(line.props).length
+      if (characters < most.bytes) continue
+      yield* write(part)
+      part = openPart()
+      characters = 0
+    }
+    yield* write(part)
   }
 }
 

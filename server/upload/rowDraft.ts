@@ -1,7 +1,7 @@
 import { type SyncedTable, syncedTableEntries } from "#exchange/syncedTables.ts"
 import { normalizePart } from "#model/blocks/block.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
-import { type Steps, takeWriteRoom } from "../fairness/groupCommit.ts"
+import { leaveWriteRoom, type Steps, takeWriteRoom } from "../fairness/groupCommit.ts"
 import { busy, failure } from "../http/reply.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -34,6 +34,8 @@ export interface RowDraft {
   isChanged(table: SyncedTable, id: string): boolean
   changes(table: SyncedTable): RowChange[]
   changedTables(): SyncedTable[]
+  /** Gives back the memory for the rows, if that is needed before the whole write has ended. */
+  close(): void
   /** The live blocks of an object or under a parent, which are read one by one. */
   eachBlock(column: BlockIndex, value: string): Iterable<Row>
 }
@@ -199,6 +201,7 @@ export const createRowDraft = (
       return changes
     },
     changedTables: () => [...tables.keys()],
+    close: () => leaveWriteRoom(taken.room - pieceCharacters),
     eachBlock,
   }
 }
