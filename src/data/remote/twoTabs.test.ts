@@ -84,7 +84,7 @@ test("two tabs follow each other, offline too, and keep what both write", async 
     await waitUntil(() => stateOf(tab).objects.get(note)?.title === "Plans", "the new title")
     await waitUntil(() => stateOf(tab).favorites.length === 2, "both favourites")
   }
-  expect(conflictsOf(server.store!, note)).toEqual([])
+  expect([...conflictsOf(server.store!, note)]).toEqual([])
 })
 
 test("who goes to another tab and writes on there has all words in the line", async () => {
@@ -115,7 +115,7 @@ test("who goes to another tab and writes on there has all words in the line", as
   await waitUntil(async () => (await left.data.pendingChangeCount()) === 0, "the upload")
   await settle(right)
   for (const tab of [...tabs, other]) await shows(tab, note, "one two", "1 2 3 4", "a b c")
-  expect(conflictsOf(server.store!, note)).toEqual([])
+  expect([...conflictsOf(server.store!, note)]).toEqual([])
 })
 
 test("what two tabs wrote stays together in a line that has just left the device", async () => {
@@ -137,7 +137,7 @@ test("what two tabs wrote stays together in a line that has just left the device
   }
   await settle(right)
   for (const client of [...tabs, other]) await shows(client, note, "one two three four")
-  expect(conflictsOf(server.store!, note)).toEqual([])
+  expect([...conflictsOf(server.store!, note)]).toEqual([])
 })
 
 test("what two tabs wrote in a line that another device had begun stays together in a line of its own", async () => {
@@ -167,7 +167,7 @@ test("what two tabs wrote in a line that another device had begun stays together
     await waitUntil(() => words() === "it,rains,still", "all words")
     expect(linesOf(tab, note).slice(0, 2)).toEqual(["one", "call Tom"])
   }
-  expect(conflictsOf(server.store!, note)).toEqual([])
+  expect([...conflictsOf(server.store!, note)]).toEqual([])
 })
 
 test("what two tabs write in lines whose link has just followed a merged note stays there", async () => {
@@ -208,7 +208,7 @@ test("what two tabs write in lines whose link has just followed a merged note st
     const { blocks } = stateOf(tab).trees.get(note)!
     expect(blocks.get(has)!.content).toEqual(linkTo(yard, " has roses"))
   }
-  expect(conflictsOf(server.store!, note)).toEqual([])
+  expect([...conflictsOf(server.store!, note)]).toEqual([])
 })
 
 test("a note that one tab has no more use for stays up to date in the other", async () => {

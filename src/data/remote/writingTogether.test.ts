@@ -83,7 +83,7 @@ test("of all that three devices write in one note nothing is lost", async () => 
     }
     await waitUntil(isSettled, "one outline on all devices", 15_000)
     const shown = linesOf(first!, note).join("\n")
-    const aside = JSON.stringify(conflictsOf(server.store!, note))
+    const aside = JSON.stringify([...conflictsOf(server.store!, note)])
     const isKept = (word: string) => shown.includes(word) || aside.includes(word)
     expect(words.flat().filter(word => !isKept(word))).toEqual([])
     expect(linesOf(first!, note)).toHaveLength(stateOf(first!).trees.get(note)!.blocks.size)
