@@ -73,7 +73,7 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
     content.images.map(file => [file.path, { assetId: "0".repeat(64), mime: "", bytes: 0 }]),
   )
   const findImage = imageFinder<ImportedImage>(images, content.linksByName)
-  const findKept = imageFinder(keptImages(store, spaceId, job), content.linksByName)
+  const findKept = imageFinder(keptImages(store, spaceId, job, plan.notes), content.linksByName)
   const shown = new Set<ImportedImage>()
   const shownByDeleted = new Set<ImportedImage>()
   const problems: ImportProblem[] = [...content.problems]
@@ -213,13 +213,14 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
   const { store, spaceId, job } = task
   const tell = progressTeller(ask)
   const assets = await createAssetWriter(task, ask)
-  const kept = [...keptImages(store, spaceId, job)].filter(([, { assetId }]) => assets.has(assetId))
-  const images = createImageStoring(content, assets, new Map(kept))
   const assetsTotal = Number(job.report.assets) || 0
   const start = { assetsDone: 0, assetsTotal, notesDone: 0, notesTotal: content.notes.length }
   await tell({ stage: "notes", ...start }, true)
   const plan = await planImport(store, spaceId, job, content)
   const { notes: planned, names } = plan
+  const kept = [...keptImages(store, spaceId, job, planned)]
+  const present = kept.filter(([, { assetId }]) => assets.has(assetId))
+  const images = createImageStoring(content, assets, new Map(present))
   const readLines: ReadLines = async (note, lineIds) => {
     const { file } = note
     const { body, drawing } = await file.read()

@@ -431,7 +431,7 @@ test("pictures keep their widths, and a number is no tag", async () => {
 
 test("pictures stay when the next import of their folder lacks them", async () => {
   const ann = await createAccount(server, "parts")
-  const note = { "Trip.md": "![[a.png]]\n\n![Boat](img/b.png)\n\n![[c.png]]" }
+  const note = { "Trip.md": "We saw seals\n\n![[a.png]]\n\n![Boat](img/b.png)\n\n![[c.png]]" }
   await importAll(ann, "obsidian", await folderOf("obsidian", { ...note, "a.png": png }))
   const b = Buffer.concat([png, randomBytes(1)])
   const { report } = await importAll(
@@ -440,9 +440,13 @@ test("pictures stay when the next import of their folder lacks them", async () =
     await folderOf("obsidian", { ...note, "img/b.png": b }),
   )
   expect(report).toMatchObject({ assets: 1, imagesFailed: 1 })
-  await importAll(ann, "obsidian", await folderOf("obsidian", note))
-  const trip = notesOf(ann).find(({ title }) => title === "Trip")!
-  expect(bodyOf(trip.id)).toEqual(["image ", "image Boat", "text ![[c.png]]"])
+  const [trip] = notesOf(ann).filter(({ title }) => title === "Trip")
+  const lines = ["text We saw seals", "image ", "image Boat", "text ![[c.png]]"]
+  // A part of the folder has another name.
+  for (const name of ["x.zip", "part.zip"]) {
+    await importAll(ann, "obsidian", await folderOf("obsidian", note), name)
+    expect(bodyOf(trip!.id)).toEqual(lines)
+  }
 })
 
 test("notes that were worked on in both applications come together, and nothing stands twice", async () => {

@@ -9,28 +9,49 @@ import { importedId } from "./importNames.ts"
 import type { ReadStore } from "./readStore.ts"
 
 /** The id under which the pictures of a folder are kept for its next imports. */
-const keptId = (spaceId: string, { source, fileName }: StoredJob): string =>
-  importedId(spaceId, "images", source, fileName)
+const keptId = (spaceId: string, source: unknown, fileName: unknown): string =>
+  importedId(spaceId, "images", String(source), String(fileName))
 
 type KeptImages = readonly (readonly [path: string, image: ImportedImage])[]
 
-/** The pictures by their paths. */
-export const keptImages = ({ db }: ReadStore, spaceId: string, job: StoredJob) => {
-  const stored = db
+/**
+ * The pictures by their paths. `notes` are those of the folder: if it is a part of another one, they came with
+ * that one's pictures.
+ */
+export const keptImages = (
+  store: ReadStore,
+  spaceId: string,
+  { source, fileName }: StoredJob,
+  notes: readonly { readonly objectId: string }[],
+): Map<string, ImportedImage> => {
+  const stored = store.db
     .prepare<[string], string>("SELECT lines FROM imported_files WHERE file_id = ?")
     .pluck()
-    .get(keptId(spaceId, job))
-  return new Map(JSON.parse(stored ?? "[]") as KeptImages)
+  const jobs = new Set(
+    notes.map(({ objectId }) => store.readRow("objects", objectId)?.import_job_id),
+  )
+  const folders = new Set([keptId(spaceId, source, fileName)])
+  for (const id of jobs) {
+    const job = id ? store.readRow("import_jobs", String(id)) : undefined
+    if (job) folders.add(keptId(spaceId, job.source, job.file_name))
+  }
+  const images = new Map<string, ImportedImage>()
+  for (const folder of folders) {
+    for (const [path, image] of JSON.parse(stored.get(folder) ?? "[]") as KeptImages) {
+      if (!images.has(path)) images.set(path, image)
+    }
+  }
+  return images
 }
 
 export const keepImages = (
   { db }: Store,
   spaceId: string,
-  job: StoredJob,
+  { source, fileName }: StoredJob,
   images: KeptImages,
 ): void => {
   db.prepare("INSERT OR REPLACE INTO imported_files (file_id, lines) VALUES (?, ?)").run(
-    keptId(spaceId, job),
+    keptId(spaceId, source, fileName),
     JSON.stringify(images),
   )
 }
