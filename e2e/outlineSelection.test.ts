@@ -466,6 +466,20 @@ test("a word behind pasted lines goes on in the last of them", async () => {
   await expectLines("a", "b", "c", "b", "c", "d", "e")
   await typeAtPace(await page.context().newCDPSession(page), "at", 80)
   await expectLines("a", "b", "c", "b", "cat", "d", "e")
+  // A divider has no text, so the word begins a line below it.
+  await row("e").locator("[data-block-text]").click()
+  for (const key of ["End", "Enter"]) await page.keyboard.press(key)
+  await page.keyboard.type("--- ")
+  const divider = page.locator(`${outline} [data-kind="divider"]`)
+  await divider.waitFor()
+  await row("e").locator("[data-block-text]").click()
+  for (const key of ["Escape", "ArrowDown", "Control+c", "Control+v"]) {
+    await page.keyboard.press(key)
+  }
+  await expect.poll(() => divider.count()).toBe(2)
+  await typeAtPace(await page.context().newCDPSession(page), "dawn", 80)
+  await row("dawn").waitFor()
+  expect(await divider.count()).toBe(2)
 })
 
 test("selected blocks that are out of sight are safe from keys", async () => {

@@ -8,29 +8,25 @@ import { type BlockSelection, type EditingState, findBlock } from "#model/store/
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { keepCaret } from "#model/store/places.ts"
 
-/** The place for a word, by the selection. */
-const carets = new WeakMap<BlockSelection, EditingState>()
+/** The place for a word, by the selection. Null behind a block without text, such as a table. */
+const carets = new WeakMap<BlockSelection, EditingState | null>()
 
-const goOnAt = (caret: EditingState): void => {
-  const { selection } = outlineStore.getState()
-  if (selection) carets.set(selection, caret)
-}
-
-/** Must be called once the lines are selected. A word then goes on behind the last one. */
+/** Must be called once the lines are selected. A word then goes on behind the last one, or in a line below. */
 export const goOnBehindSelected = (): void => {
   const { selection, selectedList, trees } = outlineStore.getState()
   const last = findBlock(trees, selectedList.at(-1) ?? "")?.block
-  if (selection && last && holdsCaret(last)) {
-    goOnAt({ pane: selection.pane, id: last.id, caret: "end" })
-  }
+  if (!selection || !last) return
+  const caret = { pane: selection.pane, id: last.id, caret: "end" } as const
+  carets.set(selection, holdsCaret(last) ? caret : null)
 }
 
 export const selectLeftLine = (id: string): void => {
   const caret = keepCaret()?.editing
   setSelection({ anchor: id, head: id })
-  if (caret) goOnAt(caret)
+  const { selection } = outlineStore.getState()
+  if (selection && caret) carets.set(selection, caret)
 }
 
-/** Where a word goes on. Null if the user has chosen the selected lines. */
-export const caretForWord = (selection: BlockSelection | null): EditingState | null =>
-  (selection && carets.get(selection)) ?? null
+/** Where a word goes on. Null if it needs a new line, undefined if the user has chosen the selected lines. */
+export const caretForWord = (selection: BlockSelection | null): EditingState | null | undefined =>
+  selection ? carets.get(selection) : undefined

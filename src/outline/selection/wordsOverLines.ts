@@ -13,10 +13,12 @@ import { wordPace } from "#editor/nextWord/letters.ts"
 import { typeText } from "#editor/nextWord/typedKeys.ts"
 import { caretForWord } from "#editor/nextWord/unchosenLines.ts"
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
+import { topLevelBlocks } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import {
   dispatchAndFocus,
+  dispatchAndSelect,
   outlineStore,
   setEditing,
   setSelection,
@@ -118,11 +120,24 @@ const takeBack = (state: OutlineState): void => {
   if (selection) setSelection(selection, selection.pane)
 }
 
-/** Goes on writing beside selected lines. False if the user has chosen them. */
+/** Goes on writing beside selected lines. False if the user has chosen them, or if the last one has no text. */
 export const goOnInUnchosen = (selection: OutlineState["selection"]): boolean => {
   const caret = caretForWord(selection)
   if (caret) flushSync(() => setEditing(caret))
-  return caret !== null
+  return Boolean(caret)
+}
+
+/** For unchosen blocks without a text at their end, such as a table that was dragged. False for others. */
+const beginLineBelow = (selection: OutlineState["selection"]): boolean => {
+  const { pane, ids = [] } = selectedBlocks() ?? {}
+  const afterId = pane && topLevelBlocks(pane.tree, ids).at(-1)
+  if (!afterId || caretForWord(selection) !== null) return false
+  flushSync(() => {
+    const op = { type: "insertAfter", afterId, blocks: [{ content: [] }] } as const
+    const { select } = dispatchAndSelect(op, pane.pane)
+    if (select) setEditing({ id: select.head, caret: "end", pane: pane.pane })
+  })
+  return true
 }
 
 /**
@@ -131,7 +146,7 @@ export const goOnInUnchosen = (selection: OutlineState["selection"]): boolean =>
  */
 export const writeOverSelected = (text: string, { selection } = getState()): void => {
   if (!selection || currentPref(readingModePref)) return
-  if (goOnInUnchosen(selection)) {
+  if (goOnInUnchosen(selection) || beginLineBelow(selection)) {
     if (activeEditor) typeText(activeEditor.view, text)
     return
   }
