@@ -177,9 +177,11 @@ const notes: readonly Station[] = [
     title: "Geld",
     written:
       "[[Kosten#Im Winter]], [Kohle](../Haus/Kosten.md#im-winter), ![weg](anderswo/boat.png) <!-- Ada fragen -->",
-    here: ["text ((Im Winter)), <Kohle: #Im Winter>, ![weg](anderswo/boat.png)"],
+    here: [
+      "text ((Im Winter)), <Kohle: #Im Winter>, ![weg](anderswo/boat.png) <!-- Ada fragen -->",
+    ],
     elsewhere: [
-      "[[Haus/Kosten#Im Winter|Im Winter]], [Kohle](../Haus/Kosten.md#im-winter), ![weg](anderswo/boat.png)",
+      "[[Haus/Kosten#Im Winter|Im Winter]], [Kohle](../Haus/Kosten.md#im-winter), ![weg](anderswo/boat.png) <!-- Ada fragen -->",
     ],
   },
   {

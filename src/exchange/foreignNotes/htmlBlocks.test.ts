@@ -26,10 +26,6 @@ test.each([
   expect(read(html)).toEqual(blocks)
 })
 
-test("a comment is no text", () => {
-  expect(read("<!-- ask Eva\nfirst --><p>Hi<!-- or Bo --></p>")).toEqual(["text Hi"])
-})
-
 const readMarkdown = (text: string, bullets = false) => {
   const lines = (blocks: readonly HtmlBlock[], indent: string): string[] =>
     blocks.flatMap(({ kind = "text", content, children = [] }) => [
@@ -73,6 +69,35 @@ test("a callout between the lines of an element has Markdown in it", () => {
     "-bullet oars",
     "text Next",
     "callout 💡\nSail",
+  ])
+})
+
+test("comments stay as they are written, and hide nothing below them", () => {
+  const text = `- Oars <!-- ask **Eva** -->
+<!-- or Bo -->
+- Sail
+
+![Boat](a.png)<!-- {"width":300} -->
+
+<!--more-->
+
+%% Rope %%
+
+<div>
+<!-- Mast
+</div>
+
+<!-- Hull
+
+# Keel`
+  expect(readMarkdown(text, true)).toEqual([
+    "bullet Oars <!-- ask Eva --> <!-- or Bo -->",
+    "bullet Sail",
+    "image Boat",
+    "text %% Rope %%",
+    "text <!-- Mast",
+    "text <!-- Hull",
+    "h1 Keel",
   ])
 })
 

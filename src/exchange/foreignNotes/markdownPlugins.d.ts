@@ -12,3 +12,10 @@ declare module "markdown-it-mark" {
   const highlights: PluginSimple
   export default highlights
 }
+
+declare module "markdown-it/lib/rules_block/html_block.mjs" {
+  import type { ParserBlock } from "markdown-it"
+
+  const htmlBlock: Parameters<ParserBlock["ruler"]["push"]>[1]
+  export default htmlBlock
+}

@@ -3,6 +3,7 @@
  * title, tags, formulas and embedded notes.
  */
 import MarkdownIt, { type ParserBlock, type ParserInline, type StateInline } from "markdown-it"
+import htmlBlock from "markdown-it/lib/rules_block/html_block.mjs"
 import cjkFriendly from "markdown-it-cjk-friendly"
 import footnotes from "markdown-it-footnote"
 import highlights from "markdown-it-mark"
@@ -96,6 +97,24 @@ const apostrophe: InlineRule = (state, silent) => {
   if (state.src[state.pos] !== "`" || !isPartOfWords("`", state.src, state.pos)) return false
   if (!silent) state.pending += "`"
   state.pos++
+  return true
+}
+
+/** Whether the text has a comment or another element without a name here, which HTML wouldn't show. */
+const isRemark = (text: string, at: number): boolean =>
+  text[at] === "<" && /[!?]/.test(text.charAt(at + 1))
+
+/** What programs write into comments for themselves: where a preview ends, or how wide a picture is. */
+const programRemark = /<!--\s*(?:more|truncate|(?:no |\/)?toc(?:stop)?|\{[^<>\n]{0,300}\})\s*-->/iy
+
+/** Other comments were written by people, and stay as they are. */
+const remark: InlineRule = (state, silent) => {
+  const { src, pos } = state
+  if (!isRemark(src, pos)) return false
+  programRemark.lastIndex = pos
+  const skipped = programRemark.exec(src)?.[0].length
+  if (!silent && !skipped) state.pending += "<"
+  state.pos += skipped ?? 1
   return true
 }
 
@@ -246,11 +265,11 @@ const wholeRows: BlockRule = (state, from, to, silent) => {
   return false
 }
 
-const anyTag = /<(?=\/?([a-z][a-z\d:-]*))/gi
+const anyTag = /<(?=[!?]|\/?([a-z][a-z\d:-]*))/gi
 
-/** Escapes tags that HTML doesn't have. They are names such as `Array<Item>`. */
+/** Escapes comments, and tags that HTML doesn't have. Those are names such as `Array<Item>`. */
 const withKnownTags = (html: string): string =>
-  html.replace(anyTag, (bracket, name: string) => (isHtmlElement(name) ? bracket : "&lt;"))
+  html.replace(anyTag, (bracket, name = "") => (isHtmlElement(name) ? bracket : "&lt;"))
 
 const superscript = (number: string): string =>
   number.replace(/\d/g, digit => "⁰¹²³⁴⁵⁶⁷⁸⁹"[Number(digit)]!)
@@ -273,6 +292,11 @@ const keepCalculations = (parser: MarkdownIt): void => {
   }
 }
 
+/** A line that begins with a comment is one of text. Without its end, a comment would hide all lines below it. */
+const htmlWithoutRemarks: BlockRule = (state, from, to, silent) =>
+  !isRemark(state.src, state.bMarks[from]! + state.tShift[from]!) &&
+  htmlBlock(state, from, to, silent)
+
 const createParser = (markup: NoteMarkup): MarkdownIt => {
   const parser = new MarkdownIt({ html: true })
   // Otherwise, what is nested deeper would be left out.
@@ -293,6 +317,10 @@ const createParser = (markup: NoteMarkup): MarkdownIt => {
     alt: ["paragraph", "reference", "blockquote", "list"],
   })
   parser.block.ruler.before("table", "note_table", wholeRows)
+  parser.inline.ruler.before("html_inline", "note_remark", remark)
+  parser.block.ruler.at("html_block", htmlWithoutRemarks, {
+    alt: ["paragraph", "reference", "blockquote"],
+  })
   parser.block.ruler.before("html_block", "note_aside", asideLine, {
     alt: ["paragraph", "reference", "blockquote"],
   })
@@ -304,6 +332,7 @@ const createParser = (markup: NoteMarkup): MarkdownIt => {
       "html_block",
       "note_aside",
       "html_inline",
+      "note_remark",
       "escape",
       "entity",
     ])
