@@ -1,3 +1,4 @@
+import { statSync } from "node:fs"
 import { resolve } from "node:path"
 import { fail, readFolder } from "./settings.ts"
 import { backUp } from "./store/backups.ts"
@@ -8,4 +9,5 @@ const made = await backUp(dataDir, folder, 1).catch(({ message }: Error) =>
   fail(`No backup was made: ${message}`),
 )
 const notes = describeNotes(countAccounts(made))
-console.log(`The backup of ${resolve(dataDir)}, with the ${notes}, is in ${resolve(made)}`)
+const place = statSync(made).dev === statSync(dataDir).dev ? "on the same disk, in" : "in"
+console.log(`The backup of ${resolve(dataDir)}, with the ${notes}, is ${place} ${resolve(made)}`)

@@ -133,6 +133,20 @@ test("a backup says whose notes it has, and there is none of a server without ac
   expect((await run("restore", said.trim().split(" ").at(-1)!)).said).toContain("of 1 account")
 })
 
+test("a backup needs its disk: the place of one that isn't connected is missing or empty", async () => {
+  openStore(dataDir).close()
+  const disk = join(folder, "disk")
+  const backups = join(disk, "notes")
+  await expect(backUp(dataDir, backups)).rejects.toThrow(`${disk} is missing`)
+  await mkdir(disk)
+  await expect(backUp(dataDir, backups)).rejects.toThrow(`mkdir -p "${backups}"`)
+  expect(await readdir(disk)).toEqual([])
+  await mkdir(backups)
+  await backUp(dataDir, backups)
+  // There are jobs with a new folder for each day.
+  await backUp(dataDir, join(disk, "Monday"))
+})
+
 test("a second server says that the first is running, and ends", async () => {
   const first = await run("main")
   const second = await run("main")

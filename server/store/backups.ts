@@ -1,6 +1,6 @@
 import { constants, existsSync } from "node:fs"
 import { copyFile, lchown, link, mkdir, mkdtemp, readdir, rename, rm, stat } from "node:fs/promises"
-import { join, resolve } from "node:path"
+import { dirname, join, resolve } from "node:path"
 import Database from "better-sqlite3"
 import {
   closeToOthers,
@@ -105,6 +105,23 @@ const lastBackupIn = async (folder: string): Promise<string | undefined> =>
     .at(-1)
 
 /**
+ * Makes the folder for all backups. While its disk isn't connected, the folder above is missing or empty, and
+ * the backups would go to the system's disk without a word.
+ */
+const makeTarget = async (target: string): Promise<void> => {
+  const path = resolve(target)
+  if (existsSync(path)) return
+  const above = dirname(path)
+  const beside = await readdir(above).catch(error => (isMissing(error) ? [] : null))
+  if (beside?.length === 0) {
+    throw new DataFolderError(
+      `${above} is ${existsSync(above) ? "empty" : "missing"}. Connect its disk. If that is there, make the folder first: mkdir -p "${path}"`,
+    )
+  }
+  await makeFolder(path)
+}
+
+/**
  * Copies all data of the server into a new folder in `target` and returns its path. The server can be
  * running: files are copied after the database that names them, and they never change. A server with fewer
  * than `leastAccounts` isn't copied.
@@ -117,7 +134,7 @@ export const backUp = async (
   if (!existsSync(databaseIn(dataDir))) {
     throw new DataFolderError(`there are no notes in ${resolve(dataDir)}.`)
   }
-  await mkdir(target, { recursive: true, mode: 0o700 })
+  await makeTarget(target)
   const last = await lastBackupIn(target)
   const start = datedName()
   // A backup that was interrupted must not look like a complete one.
