@@ -2,7 +2,7 @@
 import { posix } from "node:path"
 import { dailyNoteIdIn, deterministicId } from "#exchange/deterministicIds.ts"
 import type { ReadDay } from "#exchange/foreignNotes/dayNames.ts"
-import { withoutExtension } from "#exchange/foreignNotes/noteText.ts"
+import { withoutExtension, withoutId } from "#exchange/foreignNotes/noteText.ts"
 import { anchorOf } from "#exchange/markdown/anchors.ts"
 import { isFileName } from "#exchange/markdown/linkTitles.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
@@ -26,6 +26,8 @@ export interface NamedObject {
   readonly title: string
   readonly classId: string
   readonly properties: Readonly<Record<string, unknown>>
+  /** The titles that earlier imports gave. If the object still has one, it gets the present one. */
+  readonly earlierTitles?: readonly string[]
 }
 
 export interface LinkedHeading {
@@ -94,6 +96,8 @@ export const createImportNames = (
   const imported = new Map<string, string>()
   const existing = new Map<string, string>()
   const tags = new Map<string, string>()
+  /** Tags that still have the ids behind the names of folders, as imports before 2 January 2027 left them. */
+  const tagsWithIds = new Map<string, { readonly id: string; readonly title: string }>()
   const days = new Map<string, string>()
   const titles = new Map<string, string>()
   let added: NamedObject[] = []
@@ -110,6 +114,10 @@ export const createImportNames = (
     const map = classId === classIds.tag ? tags : existing
     for (const key of names.map(titleKey)) if (key && !map.has(key)) map.set(key, id)
     titles.set(id, String(title))
+    const clear = String(title).split("/").map(withoutId).join("/")
+    if (classId === classIds.tag && clear !== title) {
+      tagsWithIds.set(titleKey(clear), { id, title: String(title) })
+    }
   }
 
   const add = (title: string, classId: string, properties = {}, id?: string): string => {
@@ -117,6 +125,15 @@ export const createImportNames = (
     added.push({ id: newId, title, classId, properties })
     titles.set(newId, title)
     return newId
+  }
+
+  const addTag = (title: string): string => {
+    const earlier = tagsWithIds.get(titleKey(title))
+    if (!earlier) return add(title, classIds.tag)
+    const { id } = earlier
+    added.push({ id, title, classId: classIds.tag, properties: {}, earlierTitles: [earlier.title] })
+    titles.set(id, title)
+    return id
   }
 
   const day: ImportNames["day"] = date => {
@@ -224,7 +241,7 @@ export const createImportNames = (
       // Creates the tags above it first.
       for (const step of titlePathSteps(path)) {
         const key = titleKey(step.path)
-        if (!tags.has(key)) tags.set(key, add(step.path, classIds.tag))
+        if (!tags.has(key)) tags.set(key, addTag(step.path))
       }
       return tags.get(titleKey(path)) ?? null
     },

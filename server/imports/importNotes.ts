@@ -278,7 +278,8 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
       const { date } = object.properties
       const isPast = isDayString(date) && noonOf(date) < now
       const note = { ...object, changedAt: isPast ? noonOf(date) : now }
-      if (store.readRow("objects", object.id)) deleted.set(object.id, note)
+      const isDeleted = !object.earlierTitles && store.readRow("objects", object.id)
+      if (isDeleted) deleted.set(object.id, note)
       else named.push(note)
     }
     const batch = { notes, bodies, linked: [...deleted.values()], folders: [...folders] }

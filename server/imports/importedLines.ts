@@ -58,8 +58,12 @@ export const importedLines = (
   return specs.map(toLine)
 }
 
+/** The words of a text. Signs within them don't count: some were taken for markup in earlier imports. */
 const wordsOf = (text: string): string[] =>
-  text.toLowerCase().match(/[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]|[\p{L}\p{N}]+/gu) ?? []
+  text
+    .toLowerCase()
+    .replace(/(?<=[\p{L}\p{N}])[`*'’](?=[\p{L}\p{N}])/gu, "")
+    .match(/[\p{sc=Han}\p{sc=Hiragana}\p{sc=Katakana}]|[\p{L}\p{N}]+/gu) ?? []
 
 /** The share of a text's words that are still in a later text. Null if it has none. */
 export const keptShare = (text: string, earlier: string): number | null => {

@@ -594,6 +594,13 @@ const corrected: readonly Corrected[] = [
     lines: ["one", "milk, eggs and jam", "ten"],
   },
   {
+    // Imports before 2 January 2027 read such signs as code and emphasis.
+    title: "Signs",
+    versions: ["Gehts, Leserinnen?\n\nten", "Geht`s, Leser*innen?\n\nten"],
+    here: { "Gehts, Leserinnen?": "Gehts, Leserinnen und Gäste?" },
+    lines: ["Gehts, Leserinnen und Gäste?", "ten"],
+  },
+  {
     title: "Ticked",
     versions: ["- [ ] buy milk\n- [ ] sleep", "- [ ] buy milk and jam\n- [ ] sleep"],
     here: { "buy milk": "x" },
@@ -838,6 +845,11 @@ test("an id behind the name of a file or folder is no part of it, and its lines 
     [`${trip}.md`]: `# Trip\n\nStatus: open\nCosts: 5\n\n[Rome](${encodeURI(`${trip}/${rome}`)}.md)`,
     [`${trip}/${rome}.md`]: "# Rome?\n\nForum",
   })
+  // Imports before 2 January 2027 left the ids in the titles, as here in that of the folder's tag.
+  const [spaceId = ""] = spacesOfUser(server.store!, ann.id)
+  const tag = { id: randomUUID(), title: trip!, classId: classIds.tag, properties: {} }
+  const notes = [{ ...tag, changedAt: new Date(0).toISOString() }]
+  writeNotes(server.store!, ann.id, { jobId: null, spaceId, notes, bodies: [] })
   for (const _ of "12") {
     await importAll(ann, "obsidian", folder)
     const notes = notesOf(ann).filter(({ class_id }) => class_id !== classIds.tag)
@@ -845,7 +857,8 @@ test("an id behind the name of a file or folder is no part of it, and its lines 
       ["Rome?", "text Forum"],
       ["Trip", "text Status: open\nCosts: 5", "text <Rome>"],
     ])
-    // As imports before 2 January 2027 called it.
+    expect(server.store!.readRow("objects", tag.id)).toMatchObject({ title: "Trip" })
+    expect(JSON.parse(notes[0]!.properties).tags[0]).toBe(tag.id)
     const row = server.store!.readRow("objects", notes[1]!.id)!
     server.store!.transaction(() => server.store!.writeRow("objects", { ...row, title: trip! }))
   }

@@ -18,8 +18,6 @@ import type { NamedObject } from "./importNames.ts"
 import { mergeLines } from "./mergeLines.ts"
 
 export interface NewNote extends NamedObject {
-  /** The titles that earlier imports gave. If the note still has one, it gets the present one. */
-  readonly earlierTitles?: readonly string[]
   /** ISO text, if the note itself says when it was written. */
   readonly createdAt?: string
   /** ISO text. */
