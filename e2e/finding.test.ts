@@ -55,6 +55,24 @@ test("whoever scrolls through hundreds of hits still reads every note, and write
   expect(errors).toEqual([])
 })
 
+test("Enter that comes before the texts are searched opens the line with the word, and makes no note", async () => {
+  const { page, ids } = await showNotes([{ title: "Start" }, { title: "Tea", lines: ["Oolong"] }])
+  let answer = () => {}
+  const isAnswered = new Promise<void>(resolve => {
+    answer = resolve
+  })
+  await page.route("**/api/read/search", async route => {
+    await isAnswered
+    await route.continue()
+  })
+  await page.keyboard.press("Control+k")
+  await page.getByRole("dialog").getByRole("combobox").fill("oolong")
+  await page.locator("[data-search-create]").first().waitFor()
+  await page.keyboard.press("Enter")
+  answer()
+  await page.waitForURL(url => url.hash.startsWith(`#/o/${ids.Tea}/b/`))
+})
+
 test("the way back from a hit leads to the same place of a list, and to what was unfolded there", async () => {
   const entries = Array.from({ length: 80 }, (_, n) => ({
     title: `Entry ${n}`,

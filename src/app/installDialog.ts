@@ -44,8 +44,8 @@ const ownLook = `
 /* Narrow windows get the card, too: their sheet has no button that closes it. */
 #pwa-install-element .install-dialog.chrome { display: inline-block; }
 #pwa-install-element .install-dialog.chrome.mobile { display: none; }
-/* Below the top bar, which shows whether everything is synced. */
-#pwa-install-element .install-dialog.chrome.available:not(.mobile) { top: 3.75rem; right: 1.25rem; }
+/* Above the page's tools. At the top it would cover the find bar, or whether everything is synced. */
+#pwa-install-element .install-dialog.chrome:not(.mobile) { top: auto; right: 1.25rem; bottom: 4.75rem; }
 #pwa-install-element .install-dialog.apple.dialog-body {
   --text-color-normal: var(--popover-foreground);
   --text-color-description: var(--muted-foreground);

@@ -6,6 +6,7 @@ import { navigateToHref, navigateToObject } from "#core/navigation/routes/router
 import { searchQuery } from "#core/navigation/routes/routes.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { liveObjects } from "#data/objects/findObjects.ts"
+import { isTextKey } from "#editor/nextWord/letters.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -75,7 +76,7 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
     wasOpen.current = isOpen
   }, [isOpen])
   const query = text.trim()
-  const { hits, failure } = usePaletteBlockHits(text)
+  const { hits, failure, isSearching } = usePaletteBlockHits(text)
   const ranked = rankObjectsByTitle(
     liveObjects(),
     query,
@@ -127,24 +128,34 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
     else if (hits[0]) open(hits[0].objectId, hits[0].blockId)
     else if (commands[0]) runCommand(commands[0])
   }
-  // While notes are being read, the first row would make a note that may be there already.
+  // While notes are being read or texts searched, the first row would make a note of what may be
+  // there already.
   const isReading = useOutlineStore(({ saveState }) => saveState === "loading")
-  const isEnterWaiting = useRef(false)
+  const isEarly = query !== "" && (isReading || (isSearching && !ranked.length && !hits.length))
+  /** The query for which Enter was pressed too early. */
+  const waitingEnter = useRef<string | null>(null)
   useEffect(() => {
-    if (!isReading && isEnterWaiting.current) takeFirst()
-    isEnterWaiting.current = false
-  }, [isReading])
+    if (isEarly && isOpen) return
+    // Only after drawing can the palette close at once, and letters reach the new note.
+    if (isOpen && waitingEnter.current === query) queueMicrotask(takeFirst)
+    waitingEnter.current = null
+  }, [isEarly, isOpen])
   const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === "Shift") return
     shift.current = event.shiftKey
-    isEnterWaiting.current = false
-    if (event.key !== "Enter" || isComposingKey(event.nativeEvent)) return
+    const isComposed = isComposingKey(event.nativeEvent)
     const isForAll = event.metaKey || event.ctrlKey
-    const isEarly = isReading && query !== "" && chosen.key !== key
-    if (!isForAll && !isEarly) return
+    const wasWaiting = isEarly && waitingEnter.current === query
+    waitingEnter.current = null
+    // Whoever types on means a new note. This letter is the first one in it.
+    if (wasWaiting && !isReading && !isForAll && (isComposed || isTextKey(event.key))) takeFirst()
+    if (event.key !== "Enter" || isComposed) return
+    const isWaiting = isEarly && value === first
+    if (!isForAll && !isWaiting) return
     event.preventDefault()
     event.stopPropagation()
     if (isForAll) seeAll()
-    else isEnterWaiting.current = true
+    else waitingEnter.current = query
   }
 
   const columns = query

@@ -62,11 +62,13 @@ interface Found {
   readonly query: string
   readonly hits: readonly PaletteHit[]
   readonly failure: SearchFailure | null
+  /** Whether more hits may come. */
+  readonly isSearching: boolean
 }
 
-const nothing: Found = { query: "", hits: [], failure: null }
+const nothing: Found = { query: "", hits: [], failure: null, isSearching: false }
 
-export const usePaletteBlockHits = (text: string): Pick<Found, "hits" | "failure"> => {
+export const usePaletteBlockHits = (text: string): Omit<Found, "query"> => {
   const [found, setFound] = useState(nothing)
   const search = useMemo(() => {
     const limit = limits.asked
@@ -74,6 +76,7 @@ export const usePaletteBlockHits = (text: string): Pick<Found, "hits" | "failure
       query: string,
       rows: readonly ServerHit[],
       failure: SearchFailure | null,
+      isSearching = false,
     ): Found => {
       const noteId = outlineStore.getState().panes.get("main")?.objectId ?? null
       const own = noteId ? openNoteHits(noteId, query) : []
@@ -81,11 +84,12 @@ export const usePaletteBlockHits = (text: string): Pick<Found, "hits" | "failure
         query,
         hits: mergeBlockHits(own, rows.map(serverHit), noteId, limits.shown),
         failure,
+        isSearching,
       }
     }
     const searchHere = async (query: string, failure: SearchFailure | null) => {
-      setFound(foundWith(query, [], failure))
-      const { rows } = await dataStore.searchDevice({ query, limit })
+      setFound(foundWith(query, [], failure, true))
+      const { rows } = await dataStore.searchDevice({ query, limit }).catch(() => ({ rows: [] }))
       // The server may have answered meanwhile.
       setFound(now =>
         now.query === query && now.failure ? foundWith(query, rows, now.failure) : now,
@@ -94,7 +98,7 @@ export const usePaletteBlockHits = (text: string): Pick<Found, "hits" | "failure
     return createDebouncedSearch(
       (query, signal) => dataStore.searchBlocks({ query, limit, signal }),
       ({ rows }, query) => setFound(foundWith(query, rows, null)),
-      (error, query) => void searchHere(query, toastSearchFailure(error)).catch(() => {}),
+      (error, query) => void searchHere(query, toastSearchFailure(error)),
     )
   }, [])
   useEffect(() => void search.search(text), [search, text])
@@ -106,5 +110,5 @@ export const usePaletteBlockHits = (text: string): Pick<Found, "hits" | "failure
   // Until the new answer arrives, the old hits that may still match are shown.
   const words = searchTerms(query).map(term => plainKey(term.text))
   const mayMatch = ({ text }: PaletteHit) => words.some(word => plainKey(text).includes(word))
-  return { hits: found.hits.filter(mayMatch), failure: null }
+  return { hits: found.hits.filter(mayMatch), failure: null, isSearching: true }
 }
