@@ -380,6 +380,18 @@ test("the menu of a task in the middle of the window shows all its items", async
   await page.keyboard.press("Escape")
 })
 
+test("the menu of a task leads to all options for its repetition", async () => {
+  const { page } = await showNotes([{ title: "Water", classId: classIds.task }])
+  await goTo(page, "/tasks?s=all")
+  const row = page.locator("[data-task-row]").first()
+  await row.hover()
+  await row.getByRole("button", { name: "Task menu" }).click()
+  await page.getByRole("menuitem", { name: "Repeat" }).click()
+  await page.getByRole("menuitem", { name: "More repeat options" }).click()
+  await page.getByRole("button", { name: "Custom" }).click()
+  await page.locator("[data-repeat-custom]").waitFor()
+})
+
 test("tasks are dragged into a quadrant by their names", async () => {
   const urgent = { [taskQuadrantProperty.id]: ["q1"] }
   const { page } = await showNotes([

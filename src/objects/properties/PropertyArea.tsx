@@ -32,6 +32,7 @@ import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { PropertySettingsPopover } from "../classEditor/PropertySettingsPopover.tsx"
 import { type PageSlotContext, renderPageSlots } from "../page/PageSlots.tsx"
+import { useOpenedProperty } from "./openedProperty.ts"
 import { DayPeriodInline, DayPeriodRows } from "./PeriodButtons.tsx"
 import { PropertyGrid, PropertyName, PropertyRow, valueClass } from "./PropertyGrid.tsx"
 import { PropertyValue, propertyIcon } from "./propertyKindViews.tsx"
@@ -78,6 +79,7 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
   const isCollapsed = usePropertiesCollapsed(object)
   const properties = classProperties(classId)
   const [isAllShown, setAllShown] = useState(false)
+  const openedProperty = useOpenedProperty(id)
   const definition = classDefinition(classId)
   const isEditable = definition?.custom === true && isLive(object) && !hasCoarsePointerOnly()
   const drag = useDragReorder<HTMLDivElement>(
@@ -86,7 +88,11 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
   )
   if (isCollapsed && properties.length) return <CollapsedMeta object={object} />
 
-  const visible = visibleProperties(object)
+  const filled = visibleProperties(object)
+  const all = visibleProperties(object, true)
+  const visible = all.filter(
+    property => property.id === openedProperty || filled.includes(property),
+  )
   const day = dailyNoteDay(object)
   return (
     <PropertyGrid ref={drag.list}>
@@ -118,7 +124,7 @@ export const PropertyArea = ({ object, context }: PropertyAreaProps) => {
       </PropertyRow>
       {day && <DayPeriodRows date={day} />}
       {renderPageSlots("propertyRows", context, { object })}
-      {(isAllShown ? visibleProperties(object, true) : visible).map(property => {
+      {(isAllShown ? all : visible).map(property => {
         const name = propertyLabel(property)
         const isTarget = drag.marker?.id === property.id
         return (

@@ -1,6 +1,6 @@
 /** The dates on the page of a task, with a picker for days, ranges, times and the repeat rule. */
 import { ChevronLeft, ChevronRight, Repeat } from "lucide-react"
-import { useState } from "react"
+import { useEffect, useState } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import {
   type DateValue,
@@ -11,12 +11,13 @@ import {
 import { monthOf } from "#model/dates/dayMath.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { taskDateProperty } from "#model/objects/builtinProperties.ts"
+import { taskDateProperty, taskRepeatProperty } from "#model/objects/builtinProperties.ts"
 import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { describeRepeat } from "#model/tasks/repeatText.ts"
 import { taskCompletedOf, taskDateOf } from "#model/tasks/taskModel.ts"
+import { closeProperty, useOpenedProperty } from "#objects/properties/openedProperty.ts"
 import { EmptyValue, valueClass } from "#objects/properties/PropertyGrid.tsx"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogTrigger } from "#shared/controls/Dialog.tsx"
@@ -89,8 +90,15 @@ export const TaskRepeatField = ({ object }: { readonly object: ObjectRecord }) =
   const rule = repeatRuleOf(object)
   const text = rule && describeRepeat(rule, taskDateOf(object)?.day ?? today)
   const label = translate("objects.taskRepeat")
+  const [isOpen, setOpen] = useState(false)
+  const isOpened = useOpenedProperty(object.id) === taskRepeatProperty.id
+  useEffect(() => () => closeProperty(object.id), [object.id])
+  const onOpenChange = (next: boolean) => {
+    setOpen(next)
+    if (!next) closeProperty(object.id)
+  }
   return (
-    <Popover>
+    <Popover open={isOpen || isOpened} onOpenChange={onOpenChange}>
       <PopoverTrigger asChild>
         <button
           type="button"

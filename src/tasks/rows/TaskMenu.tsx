@@ -8,7 +8,11 @@ import { trashWithNotice } from "#data/undo/trash.ts"
 import { formatDateValue, parseDateValue } from "#model/dates/dateValue.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { taskDateProperty, taskDeadlineProperty } from "#model/objects/builtinProperties.ts"
+import {
+  taskDateProperty,
+  taskDeadlineProperty,
+  taskRepeatProperty,
+} from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { repeatPresets, sameInterval } from "#model/tasks/repeatRules.ts"
 import { describeRepeat } from "#model/tasks/repeatText.ts"
@@ -21,6 +25,7 @@ import {
   taskStatuses,
   taskStatusOf,
 } from "#model/tasks/taskModel.ts"
+import { openProperty } from "#objects/properties/openedProperty.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import {
   Menu,
@@ -182,7 +187,12 @@ const RepeatItems = ({ task, today }: { readonly task: ObjectRecord; readonly to
         </MenuItem>
       ))}
       <MenuSeparator />
-      <MenuItem onSelect={() => openObjectFromEvent(task.id)}>
+      <MenuItem
+        onSelect={() => {
+          openProperty(task.id, taskRepeatProperty.id)
+          openObjectFromEvent(task.id)
+        }}
+      >
         {translate("tasks.repeatMore")}
       </MenuItem>
     </>
