@@ -92,7 +92,11 @@ test("a double click adds one tag, and the list stays in its place for the next"
   const place = await placeOf()
   const chips = page.locator("[data-tags-row] [data-tag-chip]")
   for (const count of [1, 2]) {
-    await page.getByRole("option").first().dblclick()
+    // The row above is still there.
+    await page
+      .getByRole("option")
+      .nth(count - 1)
+      .dblclick()
     await expect.poll(() => chips.count()).toBe(count)
     expect(await placeOf()).toEqual(place)
   }

@@ -12,6 +12,7 @@ import {
   CommandList,
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
+import { useSteadyView } from "#shared/controls/useSteadyRows.ts"
 import {
   hasExactTitleMatch,
   isFoundWhole,
@@ -66,31 +67,42 @@ export const ObjectChoices = ({
     object => classIds.includes(object.objectClassId) && isLive(object),
   )
   const candidates = known.filter(({ id }) => !exclude.includes(id))
-  const { recent, rest } = wanted
-    ? { recent: [], rest: rankObjectMatches(candidates, wanted, recentIds, recency) }
-    : tagPickerLists(candidates, recentIds, recency)
+  const list = useRef<HTMLDivElement>(null)
+  // A chosen row stays for a moment, or the next click would hit another one than the user sees.
+  const { recent, rest } = useSteadyView(
+    wanted
+      ? { recent: [], rest: rankObjectMatches(candidates, wanted, recentIds, recency) }
+      : tagPickerLists(candidates, recentIds, recency),
+    wanted,
+    list,
+  )
   const canCreate = onCreate && wanted !== "" && !hasExactTitleMatch(known, wanted)
 
   const settle = () => {
     setQuery("")
     field.current?.focus()
   }
+  const option = (object: ObjectRecord) => {
+    const isChosen = exclude.includes(object.id)
+    const choose = () => {
+      if (!isChosen) onPick(object.id)
+      settle()
+    }
+    return (
+      <CommandItem
+        key={object.id}
+        value={object.id}
+        data-row={object.id}
+        checked={isChosen}
+        onSelect={choose}
+      >
+        {renderOption(object)}
+      </CommandItem>
+    )
+  }
   const group = (label: string, members: readonly ObjectRecord[]) =>
     members.length > 0 && (
-      <CommandGroup {...(!wanted && { heading: label })}>
-        {members.map(object => (
-          <CommandItem
-            key={object.id}
-            value={object.id}
-            onSelect={() => {
-              onPick(object.id)
-              settle()
-            }}
-          >
-            {renderOption(object)}
-          </CommandItem>
-        ))}
-      </CommandGroup>
+      <CommandGroup {...(!wanted && { heading: label })}>{members.map(option)}</CommandGroup>
     )
   const creation = canCreate && (
     <CommandItem
@@ -117,7 +129,8 @@ export const ObjectChoices = ({
         placeholder={placeholder}
       />
       <CommandResults
-        // A row leaves when it is chosen, and a double click would choose the next one as well.
+        ref={list}
+        // After a search the whole list comes back, and a double click would choose another row.
         onClickCapture={event => event.detail > 1 && event.stopPropagation()}
       >
         {!recent.length && !rest.length && !canCreate && (
