@@ -258,8 +258,8 @@ test("a branch is moved between levels, by the mouse and by keys, and undone", a
   ).toBe(0)
   // A word takes the place of lines only if these were chosen for that.
   await typeAtPace(await page.context().newCDPSession(page), "at", 80)
-  await expectLines("bat", "-c", "a", "d", "e")
-  await page.keyboard.press("Control+z")
+  await expectLines("b", "-c", "at", "a", "d", "e")
+  for (let step = 0; step < 2; step++) await page.keyboard.press("Control+z")
   await expectLines("b", "-c", "a", "d", "e")
 
   await page.keyboard.press("Alt+Shift+ArrowDown")
@@ -447,17 +447,17 @@ test("a word right behind Escape goes on in the line, and replaces nothing", asy
     await page.keyboard.press("Control+z")
     await expectLines(...plan)
   }
-  // So does one behind an undo, which selects what it brings back.
+  // One behind an undo, which selects what it brings back, begins a line.
   await row("b").locator("[data-block-text]").click()
   for (const key of ["Escape", "Delete", "Control+z"]) await page.keyboard.press(key)
   await expectSelected("b")
   await typeAtPace(devtools, "dawn", 80)
-  await expectLines("a", "bdawn", "c", "d", "e")
-  await page.keyboard.press("Control+z")
+  await expectLines("a", "b", "dawn", "c", "d", "e")
+  for (let step = 0; step < 2; step++) await page.keyboard.press("Control+z")
   await expectLines(...plan)
 })
 
-test("a word behind pasted lines goes on in the last of them", async () => {
+test("a word behind pasted lines begins a line below them", async () => {
   await showNote("Typed over")
   await row("b").locator("[data-block-text]").click()
   for (const key of ["Escape", "Shift+ArrowDown", "Control+c", "Control+v"]) {
@@ -465,8 +465,7 @@ test("a word behind pasted lines goes on in the last of them", async () => {
   }
   await expectLines("a", "b", "c", "b", "c", "d", "e")
   await typeAtPace(await page.context().newCDPSession(page), "at", 80)
-  await expectLines("a", "b", "c", "b", "cat", "d", "e")
-  // A divider has no text, so the word begins a line below it.
+  await expectLines("a", "b", "c", "b", "c", "at", "d", "e")
   await row("e").locator("[data-block-text]").click()
   for (const key of ["End", "Enter"]) await page.keyboard.press(key)
   await page.keyboard.type("--- ")

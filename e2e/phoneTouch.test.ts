@@ -87,9 +87,10 @@ test("in a shell a finger writes, selects and moves lines as in the phone's own 
   await touch("touchEnd")
   const texts = await page.locator(`${outline} [data-block-text]`).allInnerTexts()
   expect(texts.slice(texts.indexOf("line 5")).slice(0, 3)).toEqual(["line 5", "line 9", "line 6"])
-  // With an attached keyboard, a word goes on behind the line, and doesn't take its place.
+  // With an attached keyboard, a word begins a line, and doesn't take the place of this one.
   await typeAtPace(devtools, "at", 80)
-  await textOf("line 9at").waitFor()
+  await textOf("at").waitFor()
+  await textOf("line 9").waitFor()
   expect(told()).toEqual(["haptic", "blockMenu", "haptic"])
   expect(errors).toEqual([])
   await device.close()

@@ -1,32 +1,41 @@
 /**
  * Lines that are selected though the user hasn't chosen them: the line that Escape was pressed in, and lines that
- * were pasted, dragged or brought back by an undo. Single letters are commands for them, but a whole word goes on
- * with the text and replaces nothing.
+ * were pasted, dragged or brought back by an undo. Single letters are commands for them, but a whole word replaces
+ * nothing: it goes on in the line that was left, or begins one below the others.
  */
-import { holdsCaret } from "#model/ops/blockContent.ts"
+import { holdsCaret, isPlainEmpty } from "#model/ops/blockContent.ts"
 import { type BlockSelection, type EditingState, findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { keepCaret } from "#model/store/places.ts"
 
-/** The place for a word, by the selection. Null behind a block without text, such as a table. */
-const carets = new WeakMap<BlockSelection, EditingState | null>()
+interface NextPlace {
+  /** Where the text goes on. Null behind a block without text, such as a table. */
+  readonly caret: EditingState | null
+  /** Whether a word begins a line below, since nobody was writing in the selected ones. */
+  readonly beginsLine: boolean
+}
 
-/** Must be called once the lines are selected. A word then goes on behind the last one, or in a line below. */
+const places = new WeakMap<BlockSelection, NextPlace>()
+
+/** Must be called once lines are selected that were moved or came back. */
 export const goOnBehindSelected = (): void => {
   const { selection, selectedList, trees } = outlineStore.getState()
   const last = findBlock(trees, selectedList.at(-1) ?? "")?.block
   if (!selection || !last) return
   const caret = { pane: selection.pane, id: last.id, caret: "end" } as const
-  carets.set(selection, holdsCaret(last) ? caret : null)
+  places.set(selection, {
+    caret: holdsCaret(last) ? caret : null,
+    beginsLine: !isPlainEmpty(last),
+  })
 }
 
 export const selectLeftLine = (id: string): void => {
   const caret = keepCaret()?.editing
   setSelection({ anchor: id, head: id })
   const { selection } = outlineStore.getState()
-  if (selection && caret) carets.set(selection, caret)
+  if (selection && caret) places.set(selection, { caret, beginsLine: false })
 }
 
-/** Where a word goes on. Null if it needs a new line, undefined if the user has chosen the selected lines. */
-export const caretForWord = (selection: BlockSelection | null): EditingState | null | undefined =>
-  selection ? carets.get(selection) : undefined
+/** Where the next words go. Undefined if the user has chosen the selected lines. */
+export const placeBesideUnchosen = (selection: BlockSelection | null): NextPlace | undefined =>
+  selection ? places.get(selection) : undefined

@@ -11,7 +11,7 @@ import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref } from "#data/prefs/preference.ts"
 import { wordPace } from "#editor/nextWord/letters.ts"
 import { typeText } from "#editor/nextWord/typedKeys.ts"
-import { caretForWord } from "#editor/nextWord/unchosenLines.ts"
+import { placeBesideUnchosen } from "#editor/nextWord/unchosenLines.ts"
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { topLevelBlocks } from "#model/blocks/treeReading.ts"
 import { textToContent } from "#model/content/contentText.ts"
@@ -120,18 +120,18 @@ const takeBack = (state: OutlineState): void => {
   if (selection) setSelection(selection, selection.pane)
 }
 
-/** Goes on writing beside selected lines. False if the user has chosen them, or if the last one has no text. */
+/** Goes on with the text of selected lines. False if the user has chosen them, or if the last one has no text. */
 export const goOnInUnchosen = (selection: OutlineState["selection"]): boolean => {
-  const caret = caretForWord(selection)
+  const caret = placeBesideUnchosen(selection)?.caret
   if (caret) flushSync(() => setEditing(caret))
   return Boolean(caret)
 }
 
-/** For unchosen blocks without a text at their end, such as a table that was dragged. False for others. */
+/** For lines that were moved or came back. False for others. */
 const beginLineBelow = (selection: OutlineState["selection"]): boolean => {
   const { pane, ids = [] } = selectedBlocks() ?? {}
   const afterId = pane && topLevelBlocks(pane.tree, ids).at(-1)
-  if (!afterId || caretForWord(selection) !== null) return false
+  if (!afterId || !placeBesideUnchosen(selection)?.beginsLine) return false
   flushSync(() => {
     const op = { type: "insertAfter", afterId, blocks: [{ content: [] }] } as const
     const { select } = dispatchAndSelect(op, pane.pane)
@@ -146,7 +146,7 @@ const beginLineBelow = (selection: OutlineState["selection"]): boolean => {
  */
 export const writeOverSelected = (text: string, { selection } = getState()): void => {
   if (!selection || currentPref(readingModePref)) return
-  if (goOnInUnchosen(selection) || beginLineBelow(selection)) {
+  if (beginLineBelow(selection) || goOnInUnchosen(selection)) {
     if (activeEditor) typeText(activeEditor.view, text)
     return
   }
