@@ -10,8 +10,14 @@ import { pressKey } from "../nextWord/typedKeys.ts"
 import { placeCaret, readDomSelection } from "../surface/caret.ts"
 import { holdsCode, textEnd } from "../surface/editorText.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
-import { flushPendingInput, forgetKey, wasKeyUnnamed } from "../surface/viewInternals.ts"
+import {
+  flushPendingInput,
+  forgetKey,
+  isPlainPaste,
+  wasKeyUnnamed,
+} from "../surface/viewInternals.ts"
 import { handleMultilineInput, paste } from "./paste.ts"
+import { pastePlain } from "./pastedText.ts"
 import { undoRedo } from "./undoRedoKey.ts"
 
 const steps: Readonly<Record<string, () => void>> = {
@@ -88,8 +94,12 @@ export const browserInput = new Plugin({
       beforeinput: (view, event) =>
         activeEditor !== null && takeIf(handleBeforeInput(activeEditor.id, view, event), event),
       // Runs before `handlePaste`, which only gets what ProseMirror has read.
-      paste: (view, event) =>
-        activeEditor !== null && takeIf(paste(activeEditor.id, view, event.clipboardData), event),
+      paste: (view, event) => {
+        if (!activeEditor) return false
+        const { id } = activeEditor
+        const isTaken = isPlainPaste(view) && pastePlain(id, view, event.clipboardData)
+        return takeIf(isTaken || paste(id, view, event.clipboardData), event)
+      },
       // Text from outside is inserted like a paste. ProseMirror moves text within the editor.
       drop: (view, event) => {
         const { clientX: x, clientY: y, dataTransfer } = event

@@ -13,6 +13,7 @@ import { FakeEditor } from "../../../harness/fakeEditor.ts"
 import { blocksFlavor, issueCutToken } from "../content/blockClipboard.ts"
 import { closeSuggestions, linkPasteMenuState } from "../menus/suggestState.ts"
 import { handleMultilineInput, loadPaste } from "./paste.ts"
+import { pastePlain } from "./pastedText.ts"
 import { pasteCells, pasteIntoBlock } from "./pasteIntoBlock.ts"
 
 beforeAll(loadPaste)
@@ -68,6 +69,7 @@ const cases: readonly Case[] = [
   ],
   ["list items become blocks", "ab|cd", "- 1\n- 2", "ab1\n2|cd"],
   ["so do lines", "a«b»c", "1\n2", "a1\n2|c"],
+  ["a formula becomes one line", "a\n|", "$$\nx\n+ 1\n$$", "a\n$$x + 1$$|"],
   ["code isn't read", "ab|cd", "```js\na*b*c\n[[x]]\n```", "ab\ncode: a*b*c⏎[[x]]\n|cd"],
   ["nor what goes into code", "code: a|b", "*1*\r\n2\r- 3", "code: a*1*⏎2⏎- 3|b"],
   ["brackets of a script are text", "|", "if [[ -f .env ]]; then", "if [[ -f .env ]]; then|"],
@@ -296,4 +298,15 @@ test.each([
     false,
   )
   expect(drawn()).toBe("|\n|")
+})
+
+test.each([
+  ["a|d", "# b\n\n- *c*\n", "a# b\n- *c*|d"],
+  ["a«b»", "https://e.com", "ahttps://e.com|"],
+  ["quote: a|", "b\nc", "quote: ab⏎c|"],
+  ["code: a|", "b\nc", "code: ab⏎c|"],
+])("without formats, a paste is the text as it is: %j, %j", (before, text, after) => {
+  const editor = new FakeEditor(before)
+  pastePlain(editor.id, editor.view, fakeClipboard({ "text/plain": text }))
+  expect(editor.draw()).toBe(after)
 })

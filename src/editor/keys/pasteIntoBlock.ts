@@ -49,6 +49,7 @@ import { contentBetween, holdsCode, textEnd } from "../surface/editorText.ts"
 import { isInCode } from "../surface/markCommands.ts"
 import {
   dispatchPaste,
+  joiningKinds,
   pastedFragment,
   plainTextOf,
   replaceByText,
@@ -148,8 +149,6 @@ export const blocksForNote = (clipboard: DataTransfer, objectId: string): readon
   return read ? resolvePastedLinks(pastedBlocks(read, outlineStore.getState().trees)) : []
 }
 
-const joiningKinds: readonly Block["kind"][] = ["quote", "callout"]
-
 /** Whether the blocks are lines that fit into one quote. */
 const areLines = (specs: readonly BlockSpec[]): boolean =>
   specs.every(
@@ -162,9 +161,13 @@ const pasteLines = (view: EditorView, state: EditorState, specs: readonly BlockS
   dispatchPaste(view, replaceSelected(state, pastedFragment(state, content)))
 }
 
-/** Whether the blocks are a single line of text. Links to notes are only read in blocks. */
-const isOneLine = ([spec, ...others]: readonly BlockSpec[]): boolean =>
+/**
+ * Whether the blocks are a single line of text, as the clipboard has it. Links to notes are only read in blocks,
+ * and so are the lines of a formula.
+ */
+const isOneLine = (text: string, [spec, ...others]: readonly BlockSpec[]): boolean =>
   spec !== undefined &&
+  !/^\$\$.*\n/.test(text) &&
   !others.length &&
   !spec.children?.length &&
   kindHolds(spec.kind, "text", "nothing") &&
@@ -235,7 +238,8 @@ export const pasteIntoBlock = (
   // In a numbered line, the pasted number is the one that is already there.
   const isListed = block?.kind === "numbered" && blocks[0]!.kind === "numbered"
   const pasteBlocks = (): boolean => {
-    if (!read.native && !isListed && isOneLine(blocks)) return pasteInline(view, state, clipboard)
+    if (!read.native && !isListed && isOneLine(text, blocks))
+      return pasteInline(view, state, clipboard)
     const after = contentBetween(state, to, textEnd(state.doc))
     flushSync(() => dispatchAndFocus({ type: "paste", id, before, after, blocks }))
     return true

@@ -12,6 +12,7 @@ interface Internals {
     lastKeyDispatched: boolean
     compositionEndedAt: number
     readonly lastKeyCode: number | null
+    readonly shiftKey: boolean
     readonly mouseSelecting: unknown
     readonly mouseDown: { readonly didMove: boolean } | null
   }
@@ -54,6 +55,12 @@ export const forgetKey = (view: EditorView): void => {
 /** Whether the last key had no name, as on phones. */
 export const wasKeyUnnamed = (view: EditorView): boolean =>
   internalsOf(view).input.lastKeyCode === 229
+
+/** Whether a paste is to bring no formats, as with Ctrl+Shift+V. Shift and Insert are a usual paste. */
+export const isPlainPaste = (view: EditorView): boolean => {
+  const { shiftKey, lastKeyCode } = internalsOf(view).input
+  return shiftKey && lastKeyCode !== 45
+}
 
 /**
  * Makes the view read pending input before each key. On Android it would do so later, and then ignore the
