@@ -342,18 +342,22 @@ test("cut blocks move to another note, through twenty steps back and forth and a
   await expectLines("a", "d", "e")
 })
 
-test("the keys for a page turn it under the caret, which stays in its line", async () => {
+test("the keys for a page take the caret along, so that the page stays when one writes", async () => {
   await showNote("Long")
   await row("Line 40").locator("[data-block-text]").click()
   await page.keyboard.press("End")
-  const top = async () => (await row("Line 40").boundingBox())!.y
+  const top = () => page.evaluate(() => document.querySelector("[data-scroll]")!.scrollTop)
   const before = await top()
   await page.keyboard.press("PageUp")
-  await expect.poll(top).toBeGreaterThan(before + 300)
+  const turned = await top()
+  expect(turned).toBeLessThan(before - 300)
+  await page.keyboard.type("!")
+  expect(await top()).toBe(turned)
+  await page.keyboard.press("Backspace")
   await page.keyboard.press("PageDown")
-  await expect.poll(top).toBe(before)
   await page.keyboard.type("!")
   await row("Line 40!").waitFor()
+  expect(await top()).toBe(before)
   await page.keyboard.press("Backspace")
 })
 

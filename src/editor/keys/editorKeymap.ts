@@ -7,24 +7,15 @@ import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
 import { type BlockKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import {
-  childrenOf,
   hasChildren,
   isInScope,
-  lastVisibleDescendant,
   nextVisibleBlock,
   previousVisibleBlock,
 } from "#model/blocks/treeReading.ts"
 import { subtreeSelection } from "#model/blocks/treeSelection.ts"
 import { type CellPlace, tableCellsOf } from "#model/kinds/table.ts"
 import { holdsCaret, isPlainEmpty, isUnit } from "#model/ops/blockContent.ts"
-import { crossPartNeighbour, skipDividers } from "#model/store/crossPartCaret.ts"
-import {
-  type CaretRequest,
-  type EditingState,
-  resolvePane,
-  tabPaneKey,
-  tabsOfPane,
-} from "#model/store/outlineState.ts"
+import type { CaretRequest, EditingState } from "#model/store/outlineState.ts"
 import {
   dispatch,
   dispatchAndFocus,
@@ -54,6 +45,8 @@ import {
   runKeyRules,
   selectBlock,
 } from "./keyPress.ts"
+import { beginLineBeyond, edgeLine, lineBeside } from "./neighbourLines.ts"
+import { turnPage } from "./turnPage.ts"
 import { applyPrefix, keepTypedDate, makeCode, makeDivider } from "./typedSigns.ts"
 import { undoRedo } from "./undoRedoKey.ts"
 
@@ -95,51 +88,6 @@ const isOnEdgeLine = (press: KeyPress): boolean =>
   isCaretOnEdgeLine(press.view, press.state, goesUp(press))
 
 // Other blocks
-
-interface Line {
-  readonly id: string
-  readonly pane: string
-}
-
-/** A line itself, or the first or last line in the open tab if the block has tabs. */
-const lineInside = ({ id, pane }: Line, up: boolean): Line => {
-  const tab = resolvePane(outlineStore.getState(), tabPaneKey(pane, id))
-  const first = tab?.scope && childrenOf(tab.tree, tab.scope)[0]
-  if (!first) return { id, pane }
-  const line = up ? lastVisibleDescendant(tab.tree, tab.scope!) : first
-  return lineInside({ id: line, pane: tab.pane }, up)
-}
-
-/**
- * The next line in the pane. At the end of a tab it is the line beside the tabs, and at the end of a part
- * that of the next part.
- */
-const lineBeside = (
-  { tree, scope, pane }: KeyPress["pane"],
-  from: string,
-  up: boolean,
-): Line | null => {
-  const next = up ? previousVisibleBlock(tree, from) : nextVisibleBlock(tree, from, scope)
-  const id = skipDividers(tree, next, up)
-  const tabs = tabsOfPane(pane)
-  // A tab itself has only a name, above its lines.
-  if (id && isInScope(tree, scope, id) && !(tabs && id === scope))
-    return lineInside({ id, pane }, up)
-  const state = outlineStore.getState()
-  const around = tabs && resolvePane(state, tabs.pane)
-  return around ? lineBeside(around, tabs.tabsId, up) : crossPartNeighbour(state, pane, up)
-}
-
-/** The first or last line of a part, also if it is in tabs. */
-const edgeLine = ({ tree, scope, pane }: KeyPress["pane"], isEnd: boolean): Line | null => {
-  const tabs = tabsOfPane(pane)
-  const around = tabs && resolvePane(outlineStore.getState(), tabs.pane)
-  if (around) return edgeLine(around, isEnd)
-  const edge = scope ?? childrenOf(tree, null).at(isEnd ? -1 : 0)
-  if (!edge) return null
-  const id = skipDividers(tree, isEnd ? lastVisibleDescendant(tree, edge, scope) : edge, isEnd)
-  return id && isInScope(tree, scope, id) ? lineInside({ id, pane }, isEnd) : null
-}
 
 /** Moves the caret to the next block. False if there is none. */
 const enterNeighbour = (press: KeyPress, caret: CaretRequest): boolean => {
@@ -268,11 +216,9 @@ const leaveLine = (press: KeyPress): boolean => {
   return true
 }
 
-/** Scrolls by a page without moving the caret. Some lines stay in sight. */
-const turnPage = ({ view, key }: KeyPress): void => {
-  const page = scrollParentOf(view.dom)
-  page?.scrollBy(0, (key === "PageUp" ? -0.875 : 0.875) * page.clientHeight)
-}
+/** From the edge of the text, where the key would do nothing. A held key only leads there. */
+const leaveNote = (press: KeyPress): boolean =>
+  !press.event.repeat && beginLineBeyond(press.pane, goesUp(press))
 
 /** The cell above or below, or null at the edge of the table. */
 const cellBeside = ({ id, pane, cell, key }: KeyPress): CellPlace | null => {
@@ -339,6 +285,8 @@ const sharedRules: readonly KeyRule[] = [
   { key: ["Home", "End"], do: enterEdgeLine },
   { key: "`", do: markAsCode },
   { do: setHeading },
+  // Otherwise the browser would move the caret to the end of the block.
+  { key: ["PageUp", "PageDown"], held: "none", do: turnPage },
 ]
 
 const captionRules: readonly KeyRule[] = [
@@ -390,11 +338,11 @@ const outlineRules: readonly KeyRule[] = [
     do: press => dispatchAndFocus({ type: "outdent", ids: [press.id] }, caretOf(press)),
   },
   { key: ["ArrowUp", "ArrowDown"], held: "shift", do: leaveLine },
+  { key: "ArrowUp", held: "none", at: "start", do: leaveNote },
+  { key: "ArrowDown", held: "none", at: "end", do: leaveNote },
   { key: "ArrowLeft", held: "none", at: "start", do: press => enterNeighbour(press, "end") },
   { key: "ArrowRight", held: "none", at: "end", do: leaveInlineCode },
   { key: "ArrowRight", held: "none", at: "end", do: press => enterNeighbour(press, "start") },
-  // Otherwise the browser would move the caret to the end of the block.
-  { key: ["PageUp", "PageDown"], held: "none", do: turnPage },
   { key: "Escape", do: ({ id }) => selectLeftLine(id) },
 ]
 
