@@ -1,5 +1,5 @@
 /** The keys in code blocks, whose lines end with newline characters. */
-import { dispatch, dispatchAndFocus } from "#model/store/outlineStore.ts"
+import { dispatch, dispatchAndFocus, historyGroup } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import type { KeyPress, KeyRule } from "./keyPress.ts"
 
@@ -34,6 +34,19 @@ const lineStart = (text: string, offset: number): number =>
 /** Leaves the code if Enter is pressed in an empty last line. */
 const leaveAtEnd = (press: KeyPress): unknown =>
   /\n[ \t]*$/.test(codeOf(press).text) && exitCode(press)
+
+/** Leaves a formula behind the signs that end it in Markdown. */
+const endFormula = (press: KeyPress): boolean => {
+  const { id, view, state, pane } = press
+  const [signs] = /\n[ \t]*\$\$[ \t]*$/.exec(codeOf(press).text) ?? []
+  if (!signs || pane.tree.blocks.get(id)?.props?.lang !== "math") return false
+  const { to } = state.selection
+  historyGroup(() => {
+    view.dispatch(state.tr.delete(to - signs.length, to))
+    exitCode(press)
+  })
+  return true
+}
 
 /** Begins a new line with the indentation of the present one. */
 const breakLine = (press: KeyPress): void => {
@@ -81,6 +94,7 @@ const clearEmptyCode = ({ id, atEnd }: KeyPress): void => {
 export const codeKeyRules: readonly KeyRule[] = [
   { shortcut: "todo", do: exitCode },
   { key: "Enter", held: "none", at: "end", do: leaveAtEnd },
+  { key: "Enter", held: "none", at: "end", do: endFormula },
   { key: "Enter", held: "shift", do: breakLine },
   {
     key: "Tab",

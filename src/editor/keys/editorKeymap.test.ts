@@ -124,6 +124,8 @@ test.each<Case>([
   ["code: -|", " ", untouched],
   ["--|", "-", "divider:\n|"],
   ["--|more", "-", untouched],
+  ["--|", "-,  ", "divider:\n|"],
+  ["$$|", "Enter", "code: |"],
   // In captions these stay characters.
   ["image: -|", " ", untouched],
   ["video: 1.|", " ", untouched],

@@ -47,7 +47,7 @@ import {
 } from "./keyPress.ts"
 import { beginLineBeyond, edgeLine, lineBeside } from "./neighbourLines.ts"
 import { turnPage } from "./turnPage.ts"
-import { applyPrefix, keepTypedDate, makeCode, makeDivider } from "./typedSigns.ts"
+import { applyPrefix, isNeedlessBlank, keepTypedDate, makeCode, makeDivider } from "./typedSigns.ts"
 import { undoRedo } from "./undoRedoKey.ts"
 
 // Conditions
@@ -298,6 +298,7 @@ const captionRules: readonly KeyRule[] = [
 const markdownRules: readonly KeyRule[] = [
   { key: " ", held: "none", do: keepTypedDate },
   { key: " ", held: "none", do: applyPrefix },
+  { key: " ", held: "none", do: isNeedlessBlank },
   { key: "-", held: "none", at: "end", do: makeDivider },
 ]
 

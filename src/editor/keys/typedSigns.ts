@@ -70,11 +70,27 @@ const beginsList = ({ id, kind, pane }: KeyPress, sign: string, content: InlineC
   (!kind || kind === "numbered") &&
   isListNumber(sign, listNumber(pane.tree, id), contentPlainText(content))
 
-/** Makes a code block of a fence, which can name a language. Texts such as "···and then" aren't fences. */
+/**
+ * A blank behind a sign that has changed the block already, as many type one behind "---". It would stand at the
+ * start of the text.
+ */
+export const isNeedlessBlank = ({ atStart }: KeyPress): boolean => {
+  const newest = outlineStore.getState().undoStack.at(-1)
+  return atStart && newest !== undefined && newest.changes === lastConversion
+}
+
+/** The language of a fence, or null for texts such as "···and then". */
+const languageOfFence = (text: string): string | null => {
+  if (/^\$\$\s*$/.test(text)) return "math"
+  const fence = /^(?:```|···)\s*([^`\s\P{ASCII}]*)\s*$/u.exec(text)
+  return fence && resolveCodeLanguage(fence[1])
+}
+
+/** Makes a code block of a fence. */
 export const makeCode = ({ id, state }: KeyPress): boolean => {
-  const fence = /^(?:```|···)\s*([^`\s\P{ASCII}]*)\s*$/u.exec(textBefore(state))
-  if (!fence || isConversionUndone()) return false
-  const props = { lang: resolveCodeLanguage(fence[1]) }
+  const lang = languageOfFence(textBefore(state))
+  if (!lang || isConversionUndone()) return false
+  const props = { lang }
   convert(() =>
     dispatchAndFocus({ type: "applyMarkdownKind", id, kind: "code", content: [], props }),
   )
