@@ -51,6 +51,8 @@ test("a property made under a title has its values on every device, and says who
   // Letters that are typed while the form is loading belong to the name.
   await page.keyboard.type("Course")
   load()
+  await page.getByRole("textbox", { name: "Property name" }).press("Enter")
+  await page.locator("[data-add-property] [data-kind=text]:focus").waitFor()
   await page.getByRole("button", { name: "Multiple choice" }).click()
   await page.getByRole("textbox", { name: "New option" }).waitFor()
   for (const option of ["Starter", "Main"]) {

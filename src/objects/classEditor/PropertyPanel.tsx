@@ -21,6 +21,7 @@ import {
 } from "#model/objects/propertyKinds.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { useKeptText } from "#shared/controls/keptFields.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { propertyIcon } from "../properties/propertyKindViews.tsx"
 import { PropertySettings, scrollsByItself } from "./PropertySettings.tsx"
 
@@ -59,17 +60,19 @@ const AddPropertyPanel = ({ def, onAdded }: AddPropertyPanelProps) => {
   const [text, setText] = useState("")
   const [isTaken, setTaken] = useState(false)
   const field = useRef<HTMLInputElement>(null)
+  const kinds = useRef<HTMLDivElement>(null)
   const forgetText = useKeptText(field, `property ${def.id}`)
   /**
    * Set while a property is being added, or the second click of a double click would find its name
    * taken.
    */
   const isAdding = useRef(false)
+  const typed = text.trim()
+  const isFree = () => !typed || !propertyNameIssue(def, typed)
   const add = async (row: PropertyDefinition) => {
     if (isAdding.current) return
     const { kind, multiple } = row
-    const typed = text.trim()
-    if (typed && propertyNameIssue(def, typed)) return setTaken(true)
+    if (!isFree()) return setTaken(true)
     const id = crypto.randomUUID()
     isAdding.current = true
     const isSaved = await editClass(def.id, now => {
@@ -104,6 +107,13 @@ const AddPropertyPanel = ({ def, onAdded }: AddPropertyPanelProps) => {
           setText(event.target.value)
           setTaken(false)
         }}
+        onKeyDown={event => {
+          if (event.key !== "Enter" || isComposingKey(event.nativeEvent)) return
+          // Otherwise the same key would press the button that gets the focus.
+          event.preventDefault()
+          if (isFree()) kinds.current?.querySelector("button")?.focus()
+          else setTaken(true)
+        }}
       />
       {isTaken && (
         <p role="alert" className="mt-1 text-xs text-destructive">
@@ -113,7 +123,7 @@ const AddPropertyPanel = ({ def, onAdded }: AddPropertyPanelProps) => {
       <div className="mt-2">
         <Caption>{translate("objectTypes.kind")}</Caption>
       </div>
-      <div className="-mx-1.5 grid grid-cols-2">
+      <div ref={kinds} className="-mx-1.5 grid grid-cols-2">
         {addableKinds.map(row => {
           const Icon = propertyIcon(row)
           return (
