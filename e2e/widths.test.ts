@@ -55,3 +55,15 @@ test("nothing but a wide table and a row of lists scrolls sideways", async () =>
     }
   }
 })
+
+test("on an upright tablet the right panel folds the sidebar, which the user can open again", async () => {
+  const device = await app.openDevice("Tablet", { viewport: { width: 768, height: 1024 } })
+  const page = await openReady(device)
+  const sidebar = page.locator("[data-slot=sidebar]")
+  const isOpen = (state: string) => sidebar.and(page.locator(`[data-state=${state}]`)).waitFor()
+  await isOpen("expanded")
+  await page.getByRole("button", { name: "Open the right panel" }).click()
+  await isOpen("collapsed")
+  await sidebar.getByRole("button", { name: "Show or hide the sidebar" }).click()
+  await isOpen("expanded")
+})

@@ -62,9 +62,12 @@ export const clientKind = (): string => {
 // Window and pointer
 
 export const phoneWidthQuery = "(max-width: 767px)"
+/** An upright tablet, where the text has too little space between two open sidebars. */
+export const tabletWidthQuery = "(min-width: 768px) and (max-width: 991px)"
 export const finePointerQuery = "(pointer: fine)"
 
 export const isPhoneWidth = (): boolean => matches(phoneWidthQuery)
+export const isTabletWidth = (): boolean => matches(tabletWidthQuery)
 export const isPhoneWeb = (): boolean => isPhoneWidth() && !inAppShell()
 export const isPhoneShell = (): boolean => isPhoneWidth() && inAppShell()
 

@@ -2,10 +2,12 @@ import { useSyncExternalStore } from "react"
 import {
   finePointerQuery,
   hasFinePointer,
+  isTabletWidth,
   mediaQuery,
   phoneWidthQuery,
   prefersReducedMotion,
   reducedMotionQuery,
+  tabletWidthQuery,
 } from "./platform.ts"
 
 const follow = (query: string) => (listener: () => void) => {
@@ -15,11 +17,15 @@ const follow = (query: string) => (listener: () => void) => {
 }
 
 const followPhoneWidth = follow(phoneWidthQuery)
+const followTabletWidth = follow(tabletWidthQuery)
 const followFinePointer = follow(finePointerQuery)
 const followReducedMotion = follow(reducedMotionQuery)
 const isNarrow = () => window.innerWidth < 768
 
 export const useIsPhoneWidth = (): boolean => useSyncExternalStore(followPhoneWidth, isNarrow)
+
+export const useIsTabletWidth = (): boolean =>
+  useSyncExternalStore(followTabletWidth, isTabletWidth)
 
 export const useHasFinePointer = (): boolean =>
   useSyncExternalStore(followFinePointer, hasFinePointer)

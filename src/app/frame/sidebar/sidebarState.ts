@@ -1,4 +1,5 @@
 /** Whether the sidebar and its sections are open. */
+import { panelStore } from "#core/navigation/tabs/panel.ts"
 import {
   currentPref,
   devicePref,
@@ -8,8 +9,9 @@ import {
   usePref,
 } from "#data/prefs/preference.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import { isPhoneWidth } from "#shared/lib/platform.ts"
-import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
+import { useStateStore } from "#model/store/useOutlineStore.ts"
+import { isPhoneWidth, isTabletWidth } from "#shared/lib/platform.ts"
+import { useIsPhoneWidth, useIsTabletWidth } from "#shared/lib/usePlatform.ts"
 
 const openPref = (key: string, whenUnset: boolean): PrefDefinition<boolean> =>
   devicePref(
@@ -38,18 +40,33 @@ export const sidebarSheetStore = createStateStore({ open: false })
 export const openSidebarSheet = (): void => sidebarSheetStore.setState({ open: true })
 export const closeSidebarSheet = (): void => sidebarSheetStore.setState({ open: false })
 
-export const toggleSidebar = (): void => {
-  if (isPhoneWidth()) sidebarSheetStore.setState(({ open }) => ({ open: !open }))
-  else setPref(sidebarOpenPref, !currentPref(sidebarOpenPref))
-}
+/** On a tablet, the right panel folds the sidebar, unless the user has opened it beside the panel. */
+const besidePanelStore = createStateStore({ isWanted: false })
+
+const hasLittleSpace = (): boolean => isTabletWidth() && panelStore.getState().open
 
 export const isSidebarOpen = (): boolean =>
-  isPhoneWidth() ? sidebarSheetStore.getState().open : currentPref(sidebarOpenPref)
+  isPhoneWidth()
+    ? sidebarSheetStore.getState().open
+    : currentPref(sidebarOpenPref) && (!hasLittleSpace() || besidePanelStore.getState().isWanted)
+
+export const toggleSidebar = (): void => {
+  const open = !isSidebarOpen()
+  if (isPhoneWidth()) {
+    sidebarSheetStore.setState({ open })
+    return
+  }
+  besidePanelStore.setState({ isWanted: open && hasLittleSpace() })
+  setPref(sidebarOpenPref, open)
+}
 
 /** Whether the sidebar only shows icons. */
 export const useIconMode = (): boolean => {
-  const isOpen = usePref(sidebarOpenPref)
-  return !useIsPhoneWidth() && !isOpen
+  usePref(sidebarOpenPref)
+  useStateStore(panelStore, ({ open }) => open)
+  useStateStore(besidePanelStore, ({ isWanted }) => isWanted)
+  useIsTabletWidth()
+  return !useIsPhoneWidth() && !isSidebarOpen()
 }
 
 /** An event of the window by which other parts of the page open and close the sidebar. */
