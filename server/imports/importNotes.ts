@@ -73,7 +73,8 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
     content.images.map(file => [file.path, { assetId: "0".repeat(64), mime: "", bytes: 0 }]),
   )
   const findImage = imageFinder<ImportedImage>(images, content.linksByName)
-  const findKept = imageFinder(keptImages(store, spaceId, job, plan.notes), content.linksByName)
+  const kept = await keptImages(store, spaceId, job, plan.notes)
+  const findKept = imageFinder(kept, content.linksByName)
   const shown = new Set<ImportedImage>()
   const shownByDeleted = new Set<ImportedImage>()
   const problems: ImportProblem[] = [...content.problems]
@@ -218,7 +219,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
   await tell({ stage: "notes", ...start }, true)
   const plan = await planImport(store, spaceId, job, content)
   const { notes: planned, names } = plan
-  const kept = [...keptImages(store, spaceId, job, planned)]
+  const kept = [...(await keptImages(store, spaceId, job, planned))]
   const present = kept.filter(([, { assetId }]) => assets.has(assetId))
   const images = createImageStoring(content, assets, new Map(present))
   const readLines: ReadLines = async (note, lineIds) => {

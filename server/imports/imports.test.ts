@@ -443,7 +443,11 @@ test("pictures stay when the next import of their folder lacks them", async () =
   const [trip] = notesOf(ann).filter(({ title }) => title === "Trip")
   const lines = ["text We saw seals", "image ", "image Boat", "text ![[c.png]]"]
   // A part of the folder has another name.
-  for (const name of ["x.zip", "part.zip"]) {
+  for (const name of ["x.zip", "part.zip", "older.zip"]) {
+    // Imports before 2 January 2027 kept no list of their pictures.
+    if (name === "older.zip") {
+      server.store!.db.exec("DELETE FROM imported_files WHERE lines LIKE '%/b.png%'")
+    }
     await importAll(ann, "obsidian", await folderOf("obsidian", note), name)
     expect(bodyOf(trip!.id)).toEqual(lines)
   }
