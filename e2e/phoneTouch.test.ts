@@ -5,6 +5,7 @@ import {
   openApp,
   openNote,
   outline,
+  reloadReady,
   type TestApp,
   waitUntilSaved,
   writeLine,
@@ -298,10 +299,18 @@ test("ticking down a list in a note moves none of its rows", async () => {
   const topOf = async (title: string) =>
     (await list.locator("[data-task-title]").getByText(title).boundingBox())!.y
   const height = async () => (await topOf("Book")) - (await topOf("Passport"))
-  const before = await height()
-  for (const title of ["Passport", "Socks"]) {
-    await list.getByRole("checkbox", { name: `Mark as done: ${title}` }).tap()
-    await list.getByRole("checkbox", { name: `Mark as not done: ${title}` }).waitFor()
+  const tick = async (from: string, to: string) => {
+    const before = await height()
+    for (const title of ["Passport", "Socks"]) {
+      await list.getByRole("checkbox", { name: `Mark as ${from}: ${title}` }).tap()
+      await list.getByRole("checkbox", { name: `Mark as ${to}: ${title}` }).waitFor()
+    }
+    expect(await height()).toBe(before)
   }
-  expect(await height()).toBe(before)
+  await tick("done", "not done")
+  // Whoever comes back sees when they were done.
+  await waitUntilSaved(page)
+  await reloadReady(page)
+  await expect.poll(() => list.locator("[data-task-meta]").count()).toBe(2)
+  await tick("not done", "done")
 })

@@ -1,6 +1,6 @@
 /** The chips after the title of a task: what it belongs to, its status and its dates. */
 import { Calendar, Clock, Flag, type LucideIcon, Repeat } from "lucide-react"
-import { type ReactNode, useRef } from "react"
+import { type ReactNode, useRef, useState } from "react"
 import { chipClassOfOption } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { type DateValue, dateValueLastDay } from "#model/dates/dateValue.ts"
@@ -166,8 +166,8 @@ export const TaskMeta = ({
   const related = useRelated(task, hideContext)
   const status = taskStatusOf(task)
   const isClosed = isTaskClosed(task)
-  const hadStatus = useRef(false)
-  if (!isClosed) hadStatus.current = Boolean(status) && !hideStatus
+  const [wasDone] = useState(status === "done")
+  const hadMarks = useRef(false)
   const rule = isClosed ? null : repeatRuleOf(task)
   const date = isClosed ? null : taskDateOf(task)
   const deadline = isClosed ? null : taskDeadlineOf(task)
@@ -230,16 +230,12 @@ export const TaskMeta = ({
       />
     ),
   ].filter(Boolean)
-  // Ticking down a list must add no lines to it, or the next tick would hit another task.
-  const addsLine =
-    below &&
-    status === "done" &&
-    !hadStatus.current &&
-    !related.length &&
-    !repeatRuleOf(task) &&
-    !taskDateOf(task) &&
-    !taskDeadlineOf(task)
-  if (!marks.length || addsLine) return null
+  // Ticking down a list must neither add a line to it nor take one away, or the next tick would hit
+  // another task. The time of a tick shows when the note is opened again.
+  const isTicked = below && wasDone !== (status === "done")
+  if (!isTicked) hadMarks.current = marks.length > 0
+  if (isTicked && hadMarks.current && !marks.length) marks.push("\u00a0")
+  if (!marks.length || (isTicked && !hadMarks.current && !related.length && isClosed)) return null
   return (
     <span data-task-meta="" className={classNames("task-meta", className)}>
       {marks}
