@@ -21,6 +21,19 @@ const placesIn = (text: string) => {
       : findInText(text, name, false)
 }
 
+const date = /\d{1,4}([-./])\d{1,2}\1\d{1,4}/g
+const longestDate = 10
+
+/** "31.12.2017" means a day and not the year, nor does "2017-12-31" mean the month. */
+const isWithinDate = (text: string, from: number, to: number): boolean => {
+  if (!/[-./]/.test(text.charAt(from - 1) + text.charAt(to))) return false
+  const start = Math.max(0, from - longestDate)
+  return [...text.slice(start, to + longestDate).matchAll(date)].some(({ 0: found, index }) => {
+    const at = start + index
+    return at <= from && at + found.length >= to && found.length > to - from
+  })
+}
+
 /** Tells whether a name covers a place. The places have to be asked for from left to right. */
 const coverBy = (places: Iterable<TextSpan>) => {
   const rest = places[Symbol.iterator]()
@@ -32,8 +45,8 @@ const coverBy = (places: Iterable<TextSpan>) => {
 }
 
 /**
- * A name within a longer word is no mention, nor is one within the longer name of another note: "王小明"
- * doesn't mean "小明".
+ * A name within a longer word or a date is no mention, nor is one within the longer name of another note:
+ * "王小明" doesn't mean "小明".
  */
 export const mentionSearch = (longerNames: readonly string[]): SearchMention => {
   let last: { readonly text: string; readonly places: ReturnType<typeof placesIn> } | undefined
@@ -44,6 +57,7 @@ export const mentionSearch = (longerNames: readonly string[]): SearchMention => 
     for (const [from, to] of places(name)) {
       yield
       if (isWithinWord(text, from) || isWithinWord(text, to)) continue
+      if (isWithinDate(text, from, to)) continue
       covers ??= longerNames
         .filter(other => other.length > name.length)
         .map(other => coverBy(places(other)))
