@@ -644,6 +644,22 @@ test("on a screen without a text a word gives one command at the most", async ()
   await expect.poll(async () => (await surroundings()).look).not.toBe(look)
 })
 
+test("a word over a note that is only read neither marks the note nor leads away", async () => {
+  await showPlace(page, `/o/${ids.Aside}`)
+  await page.keyboard.press("Escape")
+  const { favorites, place } = await surroundings()
+  for (const word of ["some", "get"]) {
+    await typeAtPace(devtools, word, 60)
+    await page.waitForTimeout(300)
+  }
+  const after = await surroundings()
+  expect([after.favorites, after.place]).toEqual([favorites, place])
+  for (const count of [favorites + 1, favorites]) {
+    await page.keyboard.press("s")
+    await expect.poll(async () => (await surroundings()).favorites).toBe(count)
+  }
+})
+
 test("who has only come through a field by Tab has not written in it", async () => {
   await goToNote()
   await page.keyboard.press("Escape")

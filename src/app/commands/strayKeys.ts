@@ -1,11 +1,21 @@
 /** Tells `nextWord` of keys and presses, and keeps letters that were meant as text from running as commands. */
 import type { CommandId } from "#core/navigation/keys/commandTable.ts"
-import { endsSequence, singleKeyShortcutId } from "#core/navigation/keys/shortcutKeys.ts"
+import {
+  endSequence,
+  endsSequence,
+  singleKeyShortcutId,
+} from "#core/navigation/keys/shortcutKeys.ts"
 import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { isTextPath } from "#core/navigation/routes/routes.ts"
 import { isCaretComing } from "#editor/nextWord/comingCaret.ts"
-import { isStray, isTextKey, type PressedKey, wordOverLines } from "#editor/nextWord/letters.ts"
+import {
+  isStray,
+  isTextKey,
+  type Letters,
+  type PressedKey,
+  wordOverLines,
+} from "#editor/nextWord/letters.ts"
 import {
   currentLetters,
   endWriting,
@@ -84,12 +94,24 @@ export const opensField: ReadonlySet<CommandId> = new Set([
   "pageTask",
 ])
 
-/** Whether the key may begin a word of somebody who has just written, and so has to wait. */
-const delayFirstLetter = (pressed: PressedKey, event: KeyboardEvent): boolean => {
+/** What these change can go unnoticed by somebody who looks at the text. */
+const quietCommands: ReadonlySet<CommandId> = new Set([
+  "pageStar",
+  "pageIteration",
+  "pagePin",
+  "pageCloseOthers",
+])
+
+/** Whether the key may begin a word, and so has to wait. Others than quiet commands wait only behind a text. */
+const delayFirstLetter = (
+  { isWriting }: Letters,
+  pressed: PressedKey,
+  event: KeyboardEvent,
+): boolean => {
   const isOnPage = pressed.on === "nothing" || pressed.on === "control"
   if (!isOnPage || pressed.endsSequence) return false
   const id = singleKeyShortcutId(event, "page")
-  if (!id || opensField.has(id)) return false
+  if (!id || opensField.has(id) || !(isWriting || quietCommands.has(id))) return false
   delayKey(event)
   return true
 }
@@ -118,6 +140,7 @@ const onKey = (event: KeyboardEvent): void => {
   if (isHeldBack) {
     event.stopImmediatePropagation()
     dropWaitingKeys()
+    endSequence()
     if (overLines) replaceLinesByText(overLines)
     else if (pressed.on === "lines" && isTextKey(key)) writeInSelected()
   }
@@ -131,7 +154,7 @@ const onKey = (event: KeyboardEvent): void => {
   if (!onLines.length) runWaitingKeys()
   const isDelayed = onLines.length
     ? delayCommand(event, onLines.length === 1)
-    : letters.isWriting && delayFirstLetter(pressed, event)
+    : delayFirstLetter(letters, pressed, event)
   if (isDelayed) {
     event.preventDefault()
     event.stopImmediatePropagation()

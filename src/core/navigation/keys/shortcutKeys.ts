@@ -118,6 +118,11 @@ let sequenceStart = ""
 /** Whether a sequence waits for its second key. Single keys are no commands for the selection then. */
 export const sequencePending = (now = Date.now()): boolean => now < sequenceDeadline
 
+/** For a key between the two, which belongs to a word. */
+export const endSequence = (): void => {
+  sequenceDeadline = 0
+}
+
 const sequenceSteps = (row: CommandRow, platform: KeyboardPlatform): string[][] =>
   row.sequence ? platformKeys(row, platform).map(keys => keys.split(" ")) : []
 
@@ -148,28 +153,27 @@ interface SequenceTracker {
 }
 
 export const createSequenceTracker = (): SequenceTracker => {
-  let first: { readonly name: string; readonly context: string; readonly time: number } | null =
-    null
+  let first: { readonly name: string; readonly context: string } | null = null
   const reset = () => {
     first = null
-    sequenceDeadline = 0
+    endSequence()
   }
   return {
     reset,
     press: (event, context, platform = currentPlatform(), now = Date.now()) => {
-      const begun = first
+      const begun = sequencePending(now) ? first : null
       reset()
       const { name, ctrl, alt, meta } = pressedKey(event, platform)
       const hasModifier = meta || ctrl || alt || event.shiftKey
       if (isComposingKey(event) || event.repeat || hasModifier) return null
-      if (begun && begun.context === context && now - begun.time < sequenceTime) {
+      if (begun?.context === context) {
         const isCompleted = isCompletedBy(event, begun.name, platform)
         const found = commandRows.find(([, row]) => sequenceSteps(row, platform).some(isCompleted))
         if (found) return found[0]
       }
       const begins = ([start]: string[]) => start === name
       if (commandRows.some(([, row]) => sequenceSteps(row, platform).some(begins))) {
-        first = { name, context, time: now }
+        first = { name, context }
         sequenceDeadline = now + sequenceTime
         sequenceStart = name
       }
