@@ -275,10 +275,13 @@ export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
   const columns = useRef<HTMLDivElement>(null)
   const { place } = board
   useLayoutEffect(() => markOverflow(columns.current), [])
-  useLayoutEffect(
-    () => keepInnerPosition(columns.current!, `board:${place}`, "scrollLeft"),
-    [place],
-  )
+  useLayoutEffect(() => {
+    const board = columns.current!
+    // After an import, all cards may be in the last column.
+    const filled = board.children[groups.findIndex(({ objects }) => objects.length)] ?? board
+    const hidden = filled.getBoundingClientRect().right - board.getBoundingClientRect().right
+    return keepInnerPosition(board, `board:${place}`, "scrollLeft", Math.max(0, hidden))
+  }, [place])
   return (
     <div ref={columns} data-board="" className="fade-ends flex gap-2.5 overflow-x-auto pb-3">
       {groups.map((group, at) => (

@@ -153,14 +153,15 @@ export const keepScrollPosition = (container: HTMLElement, key: string): (() => 
 
 /**
  * Scrolls an element inside the page, whose content is there, to its last position, and remembers new
- * ones. Returns the function that ends this.
+ * ones. `first` is its position until it has been scrolled. Returns the function that ends this.
  */
 export const keepInnerPosition = (
   element: HTMLElement,
   key: string,
   side: "scrollLeft" | "scrollTop",
+  first = 0,
 ): (() => void) => {
-  const place = readTabPosition(key)
+  const place = positions.get(key) ?? first
   if (place) element[side] = place
   const save = () => saveTabPosition(key, element[side])
   element.addEventListener("scroll", save, { passive: true })
