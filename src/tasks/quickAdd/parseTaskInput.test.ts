@@ -227,6 +227,7 @@ test.each<[text: string, title: string, found: object]>([
   ["Call mom Sunday evening", "Call mom", at("20:00", "03-08")],
   ["Read 10 pages every night", "Read 10 pages", { ...repeat("day"), ...at("20:00") }],
   ["Buy milk tomorrow!", "Buy milk!", day("03-06")],
+  ["Gare : billets tomorrow !", "Gare : billets !", day("03-06")],
   ["Pick up cake at 10:30 on Saturday", "Pick up cake", at("10:30", "03-07")],
   ["Do laundry this evening at 7:30", "Do laundry", at("19:30")],
   ["下午3点左右去取快递", "去取快递", at("15:00")],

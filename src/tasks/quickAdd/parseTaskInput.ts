@@ -148,12 +148,14 @@ const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
       const isChinese = /\p{Script=Han}$/u.test(before) && /^\p{Script=Han}/u.test(after)
       // "家长会，周四，带上成绩单"
       if (/[,，]\s*$/.test(before)) return before + after.replace(/^\s*[,，]/, "")
+      // "Buy milk tomorrow!", but "Acheter du lait tomorrow !"
+      if (/^[!?.,:;](?:\s|$)/.test(after)) return before.trimEnd() + after
       return `${before}${isChinese ? "" : " "}${after}`
     }, "")
   // Removes punctuation that separated the phrases from the title: "明天，开会", "due friday: send the
-  // invoice". The end of a sentence moves up: "Buy milk tomorrow!"
+  // invoice".
   return collapseSpace(joined.replace(/[(（]\s+[)）]/g, "")).replace(
-    /^(?:[,:;，：；、]|[-–—]\s)\s*|(?:[\s,:，、：]+|\s[-–—])$|\s(?=[!?.,:;](?:\s|$))/g,
+    /^(?:[,:;，：；、]|[-–—]\s)\s*|(?:[\s,:，、：]+|\s[-–—])$/g,
     "",
   )
 }
