@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs"
 import type { Page } from "playwright-core"
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import {
   appDir,
@@ -9,6 +9,7 @@ import {
   openApp,
   openNote,
   openPage,
+  openReady,
   outline,
   type TestApp,
   waitUntilSaved,
@@ -192,6 +193,22 @@ test("the application opens without its server, and what is written then arrives
 
   await app.server.restart()
   await expect.poll(() => linesWith(app, "Written offline")).toHaveLength(1)
+})
+
+test("the copy for opening without a network is completed after the line was cut", async () => {
+  onTestFinished(() => {
+    laterBuild = {}
+  })
+  const [font] = /assets\/KaTeX_Main-Regular[^"]+/.exec(readFileSync(`${appDir}/sw.js`, "utf8"))!
+  laterBuild = { [`/app/${font}`]: "<h1>Bad gateway</h1>" }
+  const page = await openReady(await app.openDevice("Shaky", withCopy))
+  await page.waitForFunction(async () => {
+    const names = await globalThis.caches.keys()
+    return names.length > 0 && !(await navigator.serviceWorker.getRegistration())
+  })
+  laterBuild = {}
+  await page.evaluate(() => dispatchEvent(new Event("online")))
+  await waitForWorker(page)
 })
 
 test("a note that isn't here says so until it is, whatever is written in it", async () => {

@@ -44,11 +44,58 @@ const scope = "/app/"
 
 const log = (message: string): void => reporter.breadcrumb("pwa", message)
 
-const registerServiceWorker = async (): Promise<void> => {
+const pauseUntil = (deadline: number): Promise<void> => pause(Math.max(0, deadline - Date.now()))
+
+/** Waits for the event, but not for longer than the time. Resolves to whether the event came. */
+const eventBefore = async (
+  target: EventTarget,
+  name: string,
+  deadline: number,
+  isDone: () => boolean = () => true,
+): Promise<boolean> => {
+  let listener = () => {}
+  const happened = new Promise<boolean>(resolve => {
+    listener = () => {
+      if (isDone()) resolve(true)
+    }
+    target.addEventListener(name, listener)
+  })
+  const result = await Promise.race([happened, pauseUntil(deadline).then(() => false)])
+  target.removeEventListener(name, listener)
+  return result
+}
+
+/** Browsers end an installation that takes longer. */
+const longestInstall = 600_000
+
+/** Resolves to whether the browser has a worker, with all files of the application. */
+const registerServiceWorker = async (): Promise<boolean> => {
   try {
-    await navigator.serviceWorker.register(`${scope}sw.js`, { scope, updateViaCache: "none" })
+    const registration = await navigator.serviceWorker.register(`${scope}sw.js`, {
+      scope,
+      updateViaCache: "none",
+    })
+    const { installing, active } = registration
+    if (!active && installing?.state === "installing") {
+      const deadline = Date.now() + longestInstall
+      await eventBefore(installing, "statechange", deadline)
+    }
+    return Boolean(registration.active ?? registration.waiting)
   } catch (error) {
     log(`service worker register failed: ${error}`)
+    return false
+  }
+}
+
+/**
+ * A browser gives up a new worker when one of its files doesn't arrive. The next try goes on with the
+ * files that are there, or the application couldn't be opened without a network.
+ */
+const storeApplication = async (): Promise<void> => {
+  let delay = 15_000
+  while (!(await registerServiceWorker())) {
+    await eventBefore(window, "online", Date.now() + delay)
+    delay = Math.min(2 * delay, 600_000)
   }
 }
 
@@ -83,7 +130,7 @@ export const requestPersistentStorage = async ({
 
 const setUp = async (): Promise<void> => {
   const action = serviceWorkerAction(serviceWorkerEnvironment())
-  if (action === "register") await registerServiceWorker()
+  if (action === "register") void storeApplication()
   if (action === "unregister") await unregisterServiceWorkers()
   log(`persistent storage: ${await requestPersistentStorage()}`)
 }
@@ -109,27 +156,6 @@ interface TakeoverLimits {
   /** How long finding and installing a new worker may take, in milliseconds. */
   readonly update: number
   readonly takeover: number
-}
-
-const pauseUntil = (deadline: number): Promise<void> => pause(Math.max(0, deadline - Date.now()))
-
-/** Waits for the event, but not for longer than the time. Resolves to whether the event came. */
-const eventBefore = async (
-  target: EventTarget,
-  name: string,
-  deadline: number,
-  isDone: () => boolean = () => true,
-): Promise<boolean> => {
-  let listener = () => {}
-  const happened = new Promise<boolean>(resolve => {
-    listener = () => {
-      if (isDone()) resolve(true)
-    }
-    target.addEventListener(name, listener)
-  })
-  const result = await Promise.race([happened, pauseUntil(deadline).then(() => false)])
-  target.removeEventListener(name, listener)
-  return result
 }
 
 /** Lets a new build's worker serve the next load of the page. Resolves to whether a new worker took over. */
