@@ -334,7 +334,7 @@ test("a double click on a link leaves the note that it opens as it is", async ()
   expect(await page.locator(`${outline} [data-block-row]`).count()).toBe(1)
 
   await goTo(page, "/notes")
-  await page.locator("[data-row]").getByText("Second").dblclick({ delay: 50 })
+  await page.locator("[data-row]").getByText("Second").click({ clickCount: 3, delay: 50 })
   await page.locator(outline).getByText("Only line").waitFor()
   await page.waitForTimeout(500)
   expect(await page.evaluate(() => getSelection()?.toString())).toBe("")

@@ -29,7 +29,7 @@ const controlName = (element: Element | null): string | null => {
   return control?.getAttribute("aria-label") ?? control?.textContent ?? null
 }
 
-/** Drops the second press of a double click whose first one has led to another page. */
+/** Drops the other presses of a double or triple click whose first one has led to another page. */
 export const dropLatePresses = (): void => {
   let last: Press | null = null
   /** Whether the press before was at the same place, and has led here. */
@@ -38,16 +38,18 @@ export const dropLatePresses = (): void => {
   const begin = ({ timeStamp: time, clientX: x, clientY: y, target }: PointerEvent) => {
     const element = elementOf(target)
     const press = { time, x, y, element, name: controlName(element), places: placesNow() }
-    isLed =
+    const wasDropped = isLed && isSoon
+    const isNear = last !== null && Math.hypot(x - last.x, y - last.y) <= clickTolerance
+    isSoon = last !== null && time - last.time < doubleClickMs
+    const hasLed =
       last !== null &&
       last.places !== press.places &&
-      Math.hypot(x - last.x, y - last.y) <= clickTolerance &&
       // Several tabs are closed by as many presses, and a link beside the list is still there.
       Boolean(element?.closest(pageScrollers)) &&
       !last.element?.contains(element) &&
       // The button for the next day is drawn anew with each day.
       !(press.name && press.name === last.name)
-    isSoon = last !== null && time - last.time < doubleClickMs
+    isLed = isNear && (hasLed || (wasDropped && isSoon))
     last = press
   }
   const drop = (event: UIEvent) => {
