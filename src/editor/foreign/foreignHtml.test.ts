@@ -93,7 +93,7 @@ test("lists, headings and code arrive as what they were", () => {
     ],
     [
       "a name from a code editor",
-      `<div style="font-family: monospace;white-space: pre;"><div><span>a</span>${link}</div></div>`,
+      `<div style="font-family: monospace;white-space: pre;"><div><span style="color: #569cd6;font-weight: bold;">a</span>${link}</div></div>`,
       [`a${written}`],
     ],
     [

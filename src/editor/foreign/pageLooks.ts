@@ -88,11 +88,18 @@ const keepStyledLines = (root: Element): void => {
   }
 }
 
-/** Code editors copy lines that only look like code. A single line could be just a name. */
+/**
+ * Code editors copy lines that only look like code. A single line could be just a name, and becomes text without
+ * the colours of the code.
+ */
 const markCode = (root: Element): void => {
   for (const element of root.querySelectorAll<HTMLElement>(":scope > div[style*='white-space']")) {
     const { whiteSpace, fontFamily } = element.style
-    if (whiteSpace !== "pre" || !/mono/i.test(fontFamily) || element.children.length < 2) continue
+    if (whiteSpace !== "pre" || !/mono/i.test(fontFamily)) continue
+    if (element.children.length < 2) {
+      for (const styled of element.querySelectorAll("[style]")) styled.removeAttribute("style")
+      continue
+    }
     for (const emptyLine of element.querySelectorAll(":scope > br")) putOnLine(emptyLine)
     const pre = element.ownerDocument.createElement("pre")
     const code = element.ownerDocument.createElement("code")
