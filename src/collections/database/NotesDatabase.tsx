@@ -212,6 +212,7 @@ export const NotesDatabase = ({
       <BoardLayout
         key={place}
         place={place}
+        search={q}
         groups={shown}
         columns={columns}
         skip={group}

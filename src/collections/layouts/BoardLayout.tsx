@@ -266,11 +266,19 @@ const BoardColumn = ({
   )
 }
 
-interface BoardLayoutProps extends BoardProps {
-  readonly groups: readonly ViewGroup[]
+/** How far the board has to be scrolled to show the first column with cards. */
+const wayToCards = (board: Element, groups: readonly ViewGroup[]): number => {
+  const filled = board.children[groups.findIndex(({ objects }) => objects.length)] ?? board
+  const [column, frame] = [filled.getBoundingClientRect(), board.getBoundingClientRect()]
+  return Math.max(0, column.right - frame.right) || Math.min(0, column.left - frame.left)
 }
 
-export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
+interface BoardLayoutProps extends BoardProps {
+  readonly groups: readonly ViewGroup[]
+  readonly search: string
+}
+
+export const BoardLayout = ({ groups, search, ...board }: BoardLayoutProps) => {
   const [adding, setAdding] = useState<string | null>(null)
   const columns = useRef<HTMLDivElement>(null)
   const { place } = board
@@ -278,10 +286,11 @@ export const BoardLayout = ({ groups, ...board }: BoardLayoutProps) => {
   useLayoutEffect(() => {
     const board = columns.current!
     // After an import, all cards may be in the last column.
-    const filled = board.children[groups.findIndex(({ objects }) => objects.length)] ?? board
-    const hidden = filled.getBoundingClientRect().right - board.getBoundingClientRect().right
-    return keepInnerPosition(board, `board:${place}`, "scrollLeft", Math.max(0, hidden))
+    return keepInnerPosition(board, `board:${place}`, "scrollLeft", wayToCards(board, groups))
   }, [place])
+  useLayoutEffect(() => {
+    if (search) columns.current!.scrollLeft += wayToCards(columns.current!, groups)
+  }, [search])
   return (
     <div ref={columns} data-board="" className="fade-ends flex gap-2.5 overflow-x-auto pb-3">
       {groups.map((group, at) => (
