@@ -1,4 +1,5 @@
 /** Stores the pictures and drawings of a package, and finds a picture by the path in a note. */
+import { createHash } from "node:crypto"
 import { imageSize } from "image-size"
 import type { ImportedImage } from "#exchange/foreignNotes/noteBlocks.ts"
 import type { Drawing } from "#exchange/foreignNotes/noteText.ts"
@@ -31,10 +32,21 @@ const sizeOf = (content: Buffer): Pick<ImportedImage, "width" | "height"> => {
   }
 }
 
+export type ImageFile = Pick<PackageFile, "path" | "size" | "read">
+
+/** A picture that stands in its address itself, as in "data:image/png;base64,…". */
+export const writtenImage = (address: string): ImageFile | null => {
+  if (!address.startsWith("data:image/")) return null
+  const content = Buffer.from(address.slice(address.indexOf(",") + 1), "base64")
+  if (sniffImageMime(content) === null) return null
+  const digest = createHash("sha256").update(content).digest("hex")
+  return { path: `data:${digest}`, size: content.length, read: async () => content }
+}
+
 /** Stores a picture. Null if the file isn't one, whatever its name says. */
 export const storeImage = async (
   assets: AssetWriter,
-  file: PackageFile,
+  file: ImageFile,
 ): Promise<ImportedImage | null> => {
   const content = await file.read()
   const mime = sniffImageMime(content)
@@ -43,7 +55,7 @@ export const storeImage = async (
   return { assetId, mime, bytes: content.length, ...sizeOf(content) }
 }
 
-export const isImageTooLarge = ({ size }: PackageFile): boolean => size > maxImageBytes
+export const isImageTooLarge = ({ size }: ImageFile): boolean => size > maxImageBytes
 
 /** How many folders at the end of a path are compared. */
 const mostFolders = 5

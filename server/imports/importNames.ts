@@ -64,7 +64,9 @@ const decode = (text: string): string => {
   }
 }
 
-const decodeTarget = (target: string): string => decode(target.replace(/[?#].*$/s, ""))
+/** The path in an address. Some programs for Windows write it with backslashes. */
+const decodeTarget = (target: string): string =>
+  decode(target.replace(/[?#].*$/s, "")).replaceAll("\\", "/")
 
 /** The anchor of the heading at the end of an address or a name. */
 export const headingAnchor = (target: string): string =>

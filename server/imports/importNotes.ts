@@ -14,10 +14,12 @@ import { type AssetWriter, createAssetWriter } from "./assetWriter.ts"
 import { type ImportedLine, importedLines, recogniseLines } from "./importedLines.ts"
 import {
   type FindImage,
+  type ImageFile,
   imageFinder,
   isImageTooLarge,
   storeDrawing,
   storeImage,
+  writtenImage,
 } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
 import { importedId } from "./importNames.ts"
@@ -25,7 +27,6 @@ import { collectRenamed, progressTeller } from "./importReport.ts"
 import { keptImages } from "./keptImages.ts"
 import { optionChanges } from "./newOptions.ts"
 import type { ImportProblem, SourceContent } from "./noteSources.ts"
-import type { PackageFile } from "./openPackage.ts"
 import { blocksOf, type PlannedNote, planImport } from "./planImport.ts"
 import type { ReadStore } from "./readStore.ts"
 import type { ImportTask } from "./runImport.ts"
@@ -69,9 +70,8 @@ const bringsBack = ({ report }: StoredJob): boolean => report.bringsBack === tru
  */
 export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: SourceContent) => {
   const plan = await planImport(store, spaceId, job, content)
-  const images = new Map(
-    content.images.map(file => [file.path, { assetId: "0".repeat(64), mime: "", bytes: 0 }]),
-  )
+  const newImage = (): ImportedImage => ({ assetId: "0".repeat(64), mime: "", bytes: 0 })
+  const images = new Map(content.images.map(file => [file.path, newImage()]))
   const findImage = imageFinder<ImportedImage>(images, content.linksByName)
   const kept = await keptImages(store, spaceId, job, plan.notes)
   const findKept = imageFinder(kept, content.linksByName)
@@ -84,7 +84,7 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
   for (const note of plan.notes) {
     const found = note.isDeleted ? shownByDeleted : shown
     const findShown: typeof findImage = (target, from, isName) => {
-      const image = findImage(target, from, isName)
+      const image = writtenImage(target) ? newImage() : findImage(target, from, isName)
       if (image) found.add(image)
       return image ?? findKept(target, from, isName)
     }
@@ -140,34 +140,38 @@ const createImageStoring = (
   kept: ReadonlyMap<string, ImportedImage>,
 ) => {
   const findKept = imageFinder(kept, linksByName)
-  const findFile = imageFinder(new Map(images.map(file => [file.path, file])), linksByName)
-  const stored = new Map<PackageFile, ImportedImage | null>()
+  const findInFolder = imageFinder(new Map(images.map(file => [file.path, file])), linksByName)
+  const findFile: FindImage<ImageFile> = (target, from, isName) =>
+    writtenImage(target) ?? findInFolder(target, from, isName)
+  /** By their paths. Null for files that are no pictures, or too large. */
+  const stored = new Map<string, ImportedImage | null>()
+  let stores = 0
   const findStored: FindImage<ImportedImage> = (target, from, isName) => {
     const file = findFile(target, from, isName)
-    return file ? (stored.get(file) ?? null) : findKept(target, from, isName)
+    return file ? (stored.get(file.path) ?? null) : findKept(target, from, isName)
   }
   /** Reads a text again if it shows images that weren't stored yet. */
   const read = async <Content>(
     readContent: (find: FindImage<ImportedImage>) => Content,
   ): Promise<Content> => {
-    const wanted = new Set<PackageFile>()
+    const wanted = new Map<string, ImageFile>()
     const content = readContent((target, from, isName) => {
       const file = findFile(target, from, isName)
-      if (file && !stored.has(file)) wanted.add(file)
+      if (file && !stored.has(file.path)) wanted.set(file.path, file)
       return findStored(target, from, isName)
     })
-    for (const file of wanted) {
-      stored.set(file, isImageTooLarge(file) ? null : await storeImage(assets, file))
+    for (const [path, file] of wanted) {
+      const isStored = !isImageTooLarge(file)
+      stored.set(path, isStored ? await storeImage(assets, file) : null)
+      if (isStored) stores++
     }
     return wanted.size > 0 ? readContent(findStored) : content
   }
-  const count = () => [...stored.keys()].filter(file => !isImageTooLarge(file)).length
-  const all = () => {
-    const brought = Array.from(stored, ([{ path }, image]) => [path, image] as const)
-    return [...new Map([...kept, ...brought])].flatMap(([path, image]) =>
+  const count = () => stores
+  const all = () =>
+    [...new Map([...kept, ...stored])].flatMap(([path, image]) =>
       image ? [[path, image] as const] : [],
     )
-  }
   return { read, findStored, count, all }
 }
 

@@ -391,6 +391,25 @@ test("what was deleted in a day's note after an import stays deleted", async () 
   expect(bodyOf(day!.id)).toEqual(["text two"])
 })
 
+test("links and pictures lead where they do in the program that has written them", async () => {
+  const ann = await createAccount(server, "programs")
+  const folder = {
+    // Windows has other slashes.
+    "Trip.md":
+      "[Rome](Places\\Rome.md)\r\n\r\n![Boat](.\\img\\my boat.png)\r\n\r\n[[202701021300]]",
+    "Places/Rome.md": "![](C:\\Ann\\Notes\\img\\my boat.png)",
+    "202701021300 Sails.md": `[Size](#size)\n\n![][image1]\n\n## Size {#size}\n\n[image1]: <data:image/png;base64,${png.toString("base64")}>`,
+    "img/my boat.png": png,
+  }
+  await importAll(ann, "obsidian", await folderOf("obsidian", folder))
+  const notes = notesOf(ann).filter(({ class_id }) => class_id !== classIds.tag)
+  expect(notes.map(({ id, title }) => [title, ...bodyOf(id)])).toEqual([
+    ["202701021300 Sails", "text Size", "image ", "h2 Size"],
+    ["Rome", "image "],
+    ["Trip", "text <Rome>", "image Boat", "text <202701021300>"],
+  ])
+})
+
 test("pictures keep their widths, and a number is no tag", async () => {
   const ann = await createAccount(server, "widths")
   const folder = {

@@ -376,6 +376,11 @@ export const planImport = async (
     present.add(titleKey(name))
     if (note.day === null) names.claim(name, note.id, note.title)
   }
+  // Other applications link to notes by the time in their names: "[[202701021300]]" for "202701021300 Sails".
+  for (const { day, id, title, file } of notes) {
+    const time = /^\d{12,14}(?=\D)/.exec(posix.basename(withoutExtension(file.path)))?.[0]
+    if (time && day === null) names.claim(time, id, title)
+  }
   const droppedAliases: string[] = []
   const named = notes.map(note => {
     const aliases = note.aliases.filter(alias =>

@@ -44,6 +44,7 @@ test.each([
     ["bullet Boat", "  image", "  image", "  text sails"],
   ],
   ["![[deed.pdf#page=2]]", ["text ![[deed.pdf#page=2]]"]],
+  ["![Boat](my boats/a (1).png) ![](b.png 'Oar')", ["image Boat", "image"]],
   [
     "![](https://www.youtube.com/watch?v=dQw4w9WgXcQ)\n![](https://x.com/a/status/15805488)",
     ["video", "tweet"],

@@ -297,11 +297,46 @@ const htmlWithoutRemarks: BlockRule = (state, from, to, silent) =>
   !isRemark(state.src, state.bMarks[from]! + state.tShift[from]!) &&
   htmlBlock(state, from, to, silent)
 
+/** Some programs write the names behind headings by which links lead to them, as in "# Costs {#costs}". */
+const readHeadingNames = ({ core }: MarkdownIt): void => {
+  core.ruler.after("block", "note_heading_names", ({ tokens }) => {
+    for (const [at, token] of tokens.entries()) {
+      const text = tokens[at + 1]
+      const [written, name] =
+        (token.type === "heading_open" && /\s\{#([\w-]+)\}$/.exec(text!.content)) || []
+      if (written === undefined) continue
+      text!.content = text!.content.slice(0, -written.length)
+      token.attrSet("id", name!)
+    }
+  })
+}
+
+/** The name of a file with blanks, up to the bracket behind it. */
+const spacedFile = /(?:[^()<>\n]|\([^()<>\n]*\)){1,500}\.\w{2,5}(?=\))/y
+
+/** Some programs leave the blanks in addresses of files, as in "![Boat](my boat.png)". */
+const keepSpacedFiles = ({ helpers }: MarkdownIt): void => {
+  const { parseLinkDestination } = helpers
+  helpers.parseLinkDestination = (text, start, end) => {
+    const found = parseLinkDestination(text, start, end)
+    if (!found.ok || text[found.pos] !== " ") return found
+    spacedFile.lastIndex = start
+    const [file] = spacedFile.exec(text) ?? []
+    return file === undefined ? found : { ...found, str: file, pos: start + file.length }
+  }
+}
+
 const createParser = (markup: NoteMarkup): MarkdownIt => {
   const parser = new MarkdownIt({ html: true })
   // Otherwise, what is nested deeper would be left out.
   Object.assign(parser.options, { maxNesting: Number.POSITIVE_INFINITY })
-  parser.use(cjkFriendly).use(footnotes).use(highlights).use(keepCalculations)
+  parser
+    .use(cjkFriendly)
+    .use(footnotes)
+    .use(highlights)
+    .use(keepCalculations)
+    .use(keepSpacedFiles)
+    .use(readHeadingNames)
   // Footnotes stay where they are written.
   parser.core.ruler.disable("footnote_tail")
   parser.inline.ruler.disable("footnote_inline")
