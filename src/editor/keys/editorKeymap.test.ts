@@ -135,6 +135,10 @@ test.each<Case>([
   ["```a`b|", "Enter", "```a`b\n|"],
   ["···然后呢|", "Enter", "···然后呢\n|"],
   ["···and then he left|", "Enter", "···and then he left\n|"],
+  ["#|", "Shift+ ", "h2: |"],
+  ["1.|", "Shift+ ", "numbered: |"],
+  ["##|", "\u00a0", "h2: |"],
+  ["[\u00a0]|", "\u00a0", "todo: |"],
 ])("Markdown changes the block: %j, %j", expectCase)
 
 /** Types a text as keys, and what stands in braces as one key. */

@@ -294,11 +294,17 @@ const captionRules: readonly KeyRule[] = [
   { key: "Enter", do: press => !press.shift && !press.alt && leaveMedia(press) },
 ]
 
+/**
+ * Many still hold Shift or AltGr from the sign before. With AltGr, some keyboards type a blank that doesn't
+ * end a line.
+ */
+const blanks = [" ", "\u00a0"]
+
 /** Not for captions, which can't become lists or lines. */
 const markdownRules: readonly KeyRule[] = [
-  { key: " ", held: "none", do: keepTypedDate },
-  { key: " ", held: "none", do: applyPrefix },
-  { key: " ", held: "none", do: isNeedlessBlank },
+  { key: blanks, held: "shift", do: keepTypedDate },
+  { key: blanks, held: "shift", do: applyPrefix },
+  { key: blanks, held: "shift", do: isNeedlessBlank },
   { key: "-", held: "none", at: "end", do: makeDivider },
 ]
 

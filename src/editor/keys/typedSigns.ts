@@ -51,7 +51,7 @@ export const applyPrefix = (press: KeyPress): boolean => {
 /** Gives a typed number back to its line, once the next word shows that it was the day of a date. */
 export const keepTypedDate = ({ key, id, kind, view, state, isCaret }: KeyPress): boolean => {
   if (!isCaret || kind !== "numbered" || typedNumber?.id !== id) return false
-  const blank = key === " " ? key : ""
+  const blank = key === "Enter" ? "" : " "
   if (!beginsWithDate(textBefore(state) + blank)) return false
   const { sign } = typedNumber
   typedNumber = null

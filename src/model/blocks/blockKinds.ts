@@ -168,7 +168,7 @@ const kinds: Readonly<Record<BlockKind, BlockKindCaps>> = {
   todo: caps("text", listItem, {
     markdownPrefix: "[ ] ",
     sign: "[]",
-    typed: /^(?:\[ ?\]|【 ?】)$/,
+    typed: /^(?:\[\s?\]|【 ?】)$/,
     enterNext: "todo",
   }),
   done: caps("text", listItem, {
