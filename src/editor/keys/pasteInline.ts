@@ -101,7 +101,8 @@ const pasteText = (state: EditorState, text: string, html: string): Transaction 
   const line = text.trim()
   const linked = line.includes("\n") ? null : pasteAddress(state, line, html !== "")
   if (linked) return linked
-  const rich = htmlToInline(html, text, state)
+  const read = htmlToInline(html, text, state)
+  const rich = read.at(-1)?.type === "hardBreak" && !text.endsWith("\n") ? read.slice(0, -1) : read
   if (rich.length) return replaceSelected(state, contentFragment(state, rich))
   return text ? replaceSelected(state, pastedFragment(state, markdownLines(text))) : null
 }

@@ -129,6 +129,13 @@ const cases: readonly Case[] = [
     '<p><a href="https://e.com">c</a><br></p>',
   ],
   [
+    "nor does a line of code",
+    "a|b",
+    "c\n",
+    "ac|b",
+    '<pre data-copied-text=""><code>c\n</code></pre>',
+  ],
+  [
     "a cell of a spreadsheet keeps its link",
     "a|",
     "b\r\n",
