@@ -1,4 +1,5 @@
 /** PageUp and PageDown in the text. */
+import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
 import { type EditingState, notePane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
@@ -6,32 +7,47 @@ import { clamp } from "#shared/lib/clamp.ts"
 import {
   attributeSelector,
   blockIdOf,
+  cellOf,
   pageScrollers,
   paneOfElement,
 } from "#shared/lib/domAttributes.ts"
 import { isMacPlatform } from "#shared/lib/platform.ts"
+import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { columnOf, shownCaret } from "../surface/caret.ts"
 import type { KeyPress } from "./keyPress.ts"
 
-interface Line {
-  readonly id: string
-  readonly pane: string
-  /** How far the line is from the wanted height. */
-  readonly distance: number
+interface Point {
+  readonly x: number
+  readonly y: number
 }
 
-/** The line of the note that is nearest to a height, also in its parts and tabs. */
-const lineAt = (page: Element, base: string, y: number): Line | null => {
+/** How far a place is from a stretch. */
+const distanceTo = (start: number, end: number, place: number): number =>
+  Math.max(start - place, place - end, 0)
+
+const texts = `${attributeSelector("blockText")}, [data-cell]`
+
+/**
+ * The text of the note that is nearest to a point, also in its tables, parts and tabs. Null if the page shows
+ * only other things.
+ */
+const textAt = (page: Element, base: string, { x, y }: Point): EditingState | null => {
   const state = outlineStore.getState()
-  let nearest: Line | null = null
-  for (const text of page.querySelectorAll(attributeSelector("blockText"))) {
-    const { top, bottom } = text.getBoundingClientRect()
-    const distance = Math.max(top - y, y - bottom, 0)
-    if (nearest && nearest.distance <= distance) continue
+  const shown = page.getBoundingClientRect()
+  let nearest: EditingState | null = null
+  let least = Number.POSITIVE_INFINITY
+  for (const text of page.querySelectorAll(texts)) {
+    const { left, right, top, bottom } = text.getBoundingClientRect()
+    // Only the cells of a row stand beside each other.
+    const distance = distanceTo(top, bottom, y) * 1e4 + distanceTo(left, right, x)
+    if (distance >= least || bottom < shown.top || top > shown.bottom) continue
     const [id, pane] = [blockIdOf(text), paneOfElement(text)]
     const isInNote = id && pane && notePane(pane) === base
     const block = isInNote && resolvePane(state, pane)?.tree.blocks.get(id)
-    if (block && holdsCaret(block)) nearest = { id, pane, distance }
+    const cell = cellOf(text)
+    if (!block || !(cell ? kindHolds(block.kind, "cells") : holdsCaret(block))) continue
+    nearest = { id, pane, caret: { x, y }, ...(cell && { cell }) }
+    least = distance
   }
   return nearest
 }
@@ -40,13 +56,9 @@ const lineAt = (page: Element, base: string, y: number): Line | null => {
 const halfLine = 14
 
 /** Where the last key wanted the caret. No line may stand there exactly, and the caret must not drift away. */
-let wanted: {
-  readonly editing: EditingState | null
-  readonly x: number
-  readonly y: number
-} | null = null
+let wanted: (Point & { readonly editing: EditingState | null }) | null = null
 
-const placeOfCaret = ({ view, state }: KeyPress): { readonly x: number; readonly y: number } => {
+const placeOfCaret = ({ view, state }: KeyPress): Point => {
   const { top, bottom } = shownCaret(view, state.selection)
   const y = (top + bottom) / 2
   const isThere = wanted !== null && Math.abs(wanted.y - y) <= halfLine
@@ -59,7 +71,9 @@ const placeOfCaret = ({ view, state }: KeyPress): { readonly x: number; readonly
  * was, since the next letter would lead back otherwise. On Macs it stays, as in all texts there.
  */
 export const turnPage = (press: KeyPress): void => {
-  const page = press.view.dom.closest(pageScrollers)
+  const { dom } = press.view
+  // The preview of a note scrolls by itself.
+  const page = dom.closest(pageScrollers) ?? scrollParentOf(dom)
   if (!page) return
   const caret = placeOfCaret(press)
   const { scrollTop } = page
@@ -71,8 +85,8 @@ export const turnPage = (press: KeyPress): void => {
   const rest = distance - (page.scrollTop - scrollTop)
   const { x } = caret
   const y = clamp(caret.y, top + halfLine, bottom - halfLine) + rest
-  const line = lineAt(page, notePane(press.pane.pane), y)
-  if (!line) return
-  setEditing({ id: line.id, pane: line.pane, caret: { x, y } })
+  const text = textAt(page, notePane(press.pane.pane), { x, y })
+  if (!text) return
+  setEditing(text)
   wanted = { editing: outlineStore.getState().editing, x, y }
 }

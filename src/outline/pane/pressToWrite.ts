@@ -18,10 +18,10 @@ import { translate } from "#model/i18n/translate.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
 import { type CaretRequest, notePane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { attributeSelector, blockIdOf, readAttribute } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, blockIdOf, cellOf, readAttribute } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { isOverlayOpen } from "#shared/lib/overlays.ts"
-import { cellOf, distanceTo, isPaneDrawn } from "../selection/rowElements.ts"
+import { distanceTo, isPaneDrawn } from "../selection/rowElements.ts"
 import { enterHandlerFor } from "../state/blockRegistries.ts"
 
 const outline = attributeSelector("outline")

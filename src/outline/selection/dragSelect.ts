@@ -15,6 +15,7 @@ import { outlineStore, setEditing, setSelection } from "#model/store/outlineStor
 import { clamp } from "#shared/lib/clamp.ts"
 import {
   attributeSelector,
+  cellOf,
   elementOf,
   paneOfElement,
   readAttribute,
@@ -24,7 +25,7 @@ import { isInside } from "#shared/lib/overlays.ts"
 import { scrollParentOf, scrolls } from "#shared/lib/scrollParent.ts"
 import { isOnSelectedText } from "./dragText.ts"
 import { createEdgeScroller, type EdgeScroller, edgeScrollStep } from "./edgeScroll.ts"
-import { cellOf, distanceTo, leaveField } from "./rowElements.ts"
+import { distanceTo, leaveField } from "./rowElements.ts"
 
 interface BlockPlace {
   readonly id: string

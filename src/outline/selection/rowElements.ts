@@ -1,4 +1,3 @@
-import type { CellPlace } from "#model/kinds/table.ts"
 import { attributeSelector, paneOfElement, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
@@ -26,12 +25,6 @@ export const rowElement = (pane: string, id: string): Element | null => {
   )
   const isInPane = (row: Element) => paneOfElement(row) === pane
   return [...rows].find(isInPane) ?? null
-}
-
-/** The row and column of a cell's element. */
-export const cellOf = (element: Element | undefined): CellPlace | null => {
-  const [row, column] = element?.getAttribute("data-cell")?.split(":").map(Number) ?? []
-  return row === undefined || column === undefined ? null : [row, column]
 }
 
 /**

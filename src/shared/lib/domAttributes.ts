@@ -66,3 +66,9 @@ export const paneOfElement = (element: Element | null | undefined): string | nul
 
 export const isInRightPanel = (element: Element | null | undefined): boolean =>
   Boolean(element?.closest(attributeSelector("rightPanel")))
+
+/** The row and column of a cell in a table block. */
+export const cellOf = (element: Element | undefined): readonly [number, number] | null => {
+  const [row, column] = element?.getAttribute("data-cell")?.split(":").map(Number) ?? []
+  return row === undefined || column === undefined ? null : [row, column]
+}
