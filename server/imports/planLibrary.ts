@@ -16,7 +16,7 @@ import { importClient, textWriterOf } from "../history/historyPoints.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
-import { checkRowOp, createJsonTest, type RowOp, type Values } from "../upload/checkRowOp.ts"
+import { checkRowOp, type RowOp, readRowJson, type Values } from "../upload/checkRowOp.ts"
 import {
   isObjectLive,
   isObjectThere,
@@ -217,14 +217,14 @@ export const planLibrary = async (store: ReadStore, spaceId: string, files: Libr
     const found = idOf(String(target))
     if (typeof id === "string" && found !== undefined && !idOf(id)) others.set(id, found)
   }
-  return { store, spaceId, files, objects, idOf, mimes, isJson: createJsonTest(store) }
+  return { store, spaceId, files, objects, idOf, mimes }
 }
 
 type LibraryPlan = Awaited<ReturnType<typeof planLibrary>>
 
 /** A row of the package as an upload, which is checked like one from a device. Null if it breaks a rule. */
 const opOf = (
-  { spaceId, idOf, isJson }: LibraryPlan,
+  { spaceId, idOf }: LibraryPlan,
   table: Exclude<keyof typeof packageTables, "object_redirects">,
   id: string,
   row: Json,
@@ -236,7 +236,7 @@ const opOf = (
     const isJsonValue = value !== undefined && json.includes(column)
     data[column] = isJsonValue ? JSON.stringify(withNewIds(value, idOf)) : value
   }
-  const op = checkRowOp({ op: "PUT", table, id, data: { ...data, space_id: spaceId } }, 0, isJson)
+  const op = checkRowOp({ op: "PUT", table, id, data: { ...data, space_id: spaceId } }, 0)
   return typeof op === "string" ? null : op
 }
 
@@ -328,7 +328,7 @@ const unsentColumns = { objects: headColumns, blocks: textColumns }
 
 /** Replaces ids in the values of an update. Some of them are JSON texts. */
 const withNewIdsInside = (
-  { idOf, isJson }: LibraryPlan,
+  { idOf }: LibraryPlan,
   table: keyof typeof unsentColumns,
   data: Json,
   names: readonly string[],
@@ -338,9 +338,9 @@ const withNewIdsInside = (
     names.flatMap(name => {
       const value = data[name]
       if (value === undefined) return []
-      if (!json.includes(name) || typeof value !== "string" || !isJson(value))
-        return [[name, value]]
-      return [[name, JSON.stringify(withNewIds(JSON.parse(value), idOf))]]
+      const inside =
+        json.includes(name) && typeof value === "string" ? readRowJson(value) : undefined
+      return [[name, inside === undefined ? value : JSON.stringify(withNewIds(inside, idOf))]]
     }),
   )
 }
@@ -350,7 +350,7 @@ const withNewIdsInside = (
  * otherwise a second import could replace what somebody has written here since.
  */
 export async function* unsentToWrite(plan: LibraryPlan): AsyncGenerator<UnsentChange> {
-  const { store, spaceId, files, objects, idOf, isJson } = plan
+  const { store, spaceId, files, objects, idOf } = plan
   const isOwn = (id: string) => {
     const { id: here, takes } = objects.get(id) ?? {}
     return here === id || takes === "changes"
@@ -369,7 +369,7 @@ export async function* unsentToWrite(plan: LibraryPlan): AsyncGenerator<UnsentCh
       ...withNewIdsInside(plan, type, data, names),
       __before: withNewIdsInside(plan, type, before, names),
     }
-    const op = checkRowOp({ op: "PATCH", table: type, id: here, data: change }, 0, isJson)
+    const op = checkRowOp({ op: "PATCH", table: type, id: here, data: change }, 0)
     if (typeof op !== "string") yield { op, mark }
   }
 }

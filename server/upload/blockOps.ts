@@ -7,7 +7,7 @@ import { isRowEditedElsewhere, textWriterOf } from "../history/historyPoints.ts"
 import { followInKnown, redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
-import { checkRowOp, type JsonTest, type RowOp, type Values } from "./checkRowOp.ts"
+import { checkRowOp, type RowOp, type Values } from "./checkRowOp.ts"
 import { setAside, valuesFromAside } from "./conflicts.ts"
 import { type ResolvedObject, resolveObject, reviveBranch } from "./deletedElsewhere.ts"
 import { unlikeAnyBlock } from "./lostRows.ts"
@@ -257,16 +257,12 @@ const mayBegin = (ops: readonly unknown[]): readonly boolean[] => {
  * meanwhile. They are meant as two lines and not as versions of one. The later device has to use a new
  * line, since only a device can move the caret along.
  */
-export function* takenLines(
-  upload: Upload,
-  ops: readonly unknown[],
-  isJson: JsonTest,
-): Steps<readonly Row[]> {
+export function* takenLines(upload: Upload, ops: readonly unknown[]): Steps<readonly Row[]> {
   const taken: Row[] = []
   for (const [index, isBeginning] of mayBegin(ops).entries()) {
     if (!isBeginning) continue
     yield
-    const op = checkRowOp(ops[index], index, isJson)
+    const op = checkRowOp(ops[index], index)
     const row = typeof op === "string" ? undefined : upload.rows.read("blocks", op.id)
     if (typeof op === "string" || !isRowThere(row)) continue
     const isSame = Object.entries(pickColumns(op.values, textColumns)).every(([column, value]) =>

@@ -8,7 +8,6 @@ import { soundProperties } from "#model/objects/objectRecord.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { measureJson } from "../fairness/measureJson.ts"
 import type { SqlValue } from "../store/buckets.ts"
-import type { Store } from "../store/openStore.ts"
 import type { RejectReason } from "./uploadProtocol.ts"
 
 /** The values of a row by the names of their columns. */
@@ -34,9 +33,6 @@ export interface RowOp {
   readonly version: number
 }
 
-/** Whether SQLite can read a text as JSON. It allows less nesting than JavaScript. */
-export type JsonTest = (text: string, mostValues?: number) => boolean
-
 /** The most values in a line. Large tables and long texts with many colours have some thousand. */
 const mostInLine = 500_000
 
@@ -52,11 +48,17 @@ const mostInOthers = 12_000
 const mostIn = (table: SyncedTable): number =>
   table === "blocks" ? mostInLine : table === "object_classes" ? mostInType : mostInOthers
 
-export const createJsonTest = ({ db }: Pick<Store, "db">): JsonTest => {
-  const isValid = db.prepare<[string], number>("SELECT json_valid(?)").pluck()
-  return (text, most = mostInLine) =>
-    (text.length < most || measureJson(most, Infinity).add(Buffer.from(text))) &&
-    isValid.get(text) === 1
+/** SQLite reads no deeper nesting than this, and less than JavaScript. */
+const deepest = 1000
+
+/** The value of a JSON text. Undefined if it isn't one, or if it has more values or levels than a row may have. */
+export const readRowJson = (text: string, most = mostInLine): unknown => {
+  if (text.length > deepest && !measureJson(most, deepest).add(Buffer.from(text))) return undefined
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
 }
 
 /**
@@ -66,14 +68,14 @@ export const createJsonTest = ({ db }: Pick<Store, "db">): JsonTest => {
 const isSound = (
   { holds, optional }: ColumnRule,
   value: unknown,
-  isJson: JsonTest,
+  mostValues: number,
 ): value is SqlValue => {
   if (value === null || value === undefined) return optional === true
   if (typeof value !== "string") return false
   if (holds === "text") return true
   if (holds === "time") return !Number.isNaN(Date.parse(value))
-  if (!isJson(value)) return false
-  const json: unknown = JSON.parse(value)
+  const json = readRowJson(value, mostValues)
+  if (json === undefined) return false
   if (holds === "json") return true
   return holds === "list" ? Array.isArray(json) && json.every(isRecord) : isRecord(json)
 }
@@ -88,12 +90,12 @@ const withSoundValues = (properties: string): string => {
 type Rules = Readonly<Record<string, ColumnRule>>
 
 /** The valid ones among the values that the device says it had before. */
-const soundBefore = (before: unknown, rules: Rules, isJson: JsonTest): Values =>
+const soundBefore = (before: unknown, rules: Rules, mostValues: number): Values =>
   isRecord(before)
     ? Object.fromEntries(
         Object.entries(rules).flatMap(([column, rule]) => {
           const value = before[column]
-          return isSound(rule, value, isJson) && value !== undefined ? [[column, value]] : []
+          return isSound(rule, value, mostValues) && value !== undefined ? [[column, value]] : []
         }),
       )
     : {}
@@ -102,11 +104,11 @@ const soundBefore = (before: unknown, rules: Rules, isJson: JsonTest): Values =>
 const isSoundId = (id: unknown): id is string =>
   typeof id === "string" && /^[\x20-\x7e]{1,200}$/.test(id)
 
-export const checkRowOp = (op: unknown, index: number, isValid: JsonTest): RowOp | RejectReason => {
+export const checkRowOp = (op: unknown, index: number): RowOp | RejectReason => {
   if (!isRecord(op) || !isSoundId(op.id)) return "server_error"
   if (typeof op.table !== "string" || !Object.hasOwn(syncedTables, op.table)) return "forbidden"
   const table = op.table as SyncedTable
-  const isJson: JsonTest = text => isValid(text, mostIn(table))
+  const mostValues = mostIn(table)
   const { columns, writable }: SyncedTableSpec = syncedTables[table]
   if (!writable) return "forbidden"
   const kind = op.op
@@ -122,7 +124,7 @@ export const checkRowOp = (op: unknown, index: number, isValid: JsonTest): RowOp
     for (const [column, rule] of Object.entries(writable)) {
       if (kind === "PATCH" && !Object.hasOwn(data, column)) continue
       const value = data[column]
-      if (!isSound(rule, value, isJson)) return "server_error"
+      if (!isSound(rule, value, mostValues)) return "server_error"
       values[column] = column === "properties" ? withSoundValues(String(value)) : (value ?? null)
     }
   }
@@ -132,7 +134,7 @@ export const checkRowOp = (op: unknown, index: number, isValid: JsonTest): RowOp
     table,
     id: op.id,
     values,
-    before: soundBefore(before, writable, isJson),
+    before: soundBefore(before, writable, mostValues),
     baseVersion: typeof baseVersion === "number" ? baseVersion : 0,
     version: typeof op.version === "number" ? op.version : 0,
   }

@@ -8,6 +8,7 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { authorProperty, publishYearProperty } from "#model/objects/builtinProperties.ts"
 import {
   addAccount,
+  type Columns,
   openTestStore,
   SimulatedDevice,
   spaceOf,
@@ -473,6 +474,16 @@ test("a line whose last text was refused is written on as its device has it, and
   const refused = { status: "rejected", reason: "too_large" }
   expect(outcomesOf(a.upload())).toEqual([refused, refused, applied, applied])
   expect(read("blocks", "one")).toMatchObject({ content: textContent("new") })
+})
+
+test("a line gets no longer than others can wait for, whichever columns are long", () => {
+  const long = (length: number) => JSON.stringify({ text: "字".repeat(length) })
+  const write = (values: Columns) => outcomesOf(a.update("blocks", "one", values).upload())
+  const refused = { status: "rejected", reason: "too_large" }
+  expect(write({ content: textContent("字".repeat(1_500_000)) })).toEqual([applied])
+  expect(write({ props: long(1_000_000) })).toEqual([refused])
+  expect(write({ content: textContent("short") })).toEqual([applied])
+  expect(read("blocks", "one")).toMatchObject({ content: textContent("short"), props: null })
 })
 
 test("who writes on in a property that was set aside leaves what the other page wrote", () => {

@@ -6,15 +6,17 @@ import { createHash } from "node:crypto"
 import Database from "better-sqlite3"
 import { deletionsTx, receivedMark, receivedTx } from "#exchange/returnedRows.ts"
 import { longestAwayDays } from "#exchange/serverTerms.ts"
+import { areTooLongTogether } from "#model/blocks/block.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
 import { HttpError } from "../http/reply.ts"
+import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { accountSpaces } from "../store/ownRows.ts"
 import { applyBlockOp, takenLines } from "./blockOps.ts"
-import { checkRowOp, createJsonTest, type RowOp } from "./checkRowOp.ts"
+import { checkRowOp, type RowOp, type Values } from "./checkRowOp.ts"
 import { bringBackLines, readBranch } from "./deletedElsewhere.ts"
 import { createLostRows } from "./lostRows.ts"
 import { readMergedNote } from "./mergedNotes.ts"
@@ -72,7 +74,8 @@ const statements = perStore(({ db }) => ({
 const txOf = (operationId: string): number =>
   Number(operationId.slice(operationId.indexOf(":") + 1)) || 0
 
-const jsonTest = perStore(createJsonTest)
+/** In characters. A Chinese text as long as a book, before and after an edit, would hold up others. */
+const hashedAtOnce = 1_000_000
 
 /**
  * The digest of an upload's content. Its id isn't enough to recognize it, since a device that was reset
@@ -82,7 +85,11 @@ function* digestOf({ ops }: UploadRequest): Steps<string> {
   const hash = createHash("sha256")
   for (const op of ops) {
     yield
-    hash.update(JSON.stringify(isRecord(op) ? [op.op, op.table, op.id, op.data] : op))
+    const json = JSON.stringify(isRecord(op) ? [op.op, op.table, op.id, op.data] : op)
+    for (let at = 0; at < json.length; at += hashedAtOnce) {
+      if (at > 0) yield
+      hash.update(json.slice(at, at + hashedAtOnce))
+    }
   }
   return hash.digest("base64")
 }
@@ -104,8 +111,16 @@ const toAnswer = (ops: readonly unknown[], outcomes: readonly Outcome[]): Upload
   }),
 })
 
+/** Whether a change makes a row too long for all who wait meanwhile. A row that is too long can be shortened. */
+const outgrows = (row: Row | undefined, values: Values): boolean =>
+  areTooLongTogether(Object.values({ ...row, ...values })) &&
+  Object.entries(values).some(
+    ([column, value]) => String(value).length > String(row?.[column] ?? "").length,
+  )
+
 const applyOp = (upload: Upload, op: RowOp): Outcome => {
   if (namesOthersRows(upload, op)) return rejected("forbidden_space")
+  if (outgrows(upload.rows.read(op.table, op.id), op.values)) return rejected("too_large")
   try {
     if (op.table !== "objects" && op.table !== "blocks") return applyPlainOp(upload, op)
     const row = upload.rows.read(op.table, op.id)
@@ -134,12 +149,11 @@ const asCopied = (op: RowOp): RowOp =>
 const isKept = ({ status }: Outcome): boolean => status === "applied" || status === "unchanged"
 
 function* applyAll(upload: Upload, { ops }: UploadRequest): Steps<readonly Outcome[]> {
-  const { store, outcomes, atomic } = upload
-  const isJson = jsonTest(store)
+  const { outcomes, atomic } = upload
   const lost = createLostRows(upload, applyOp)
   for (const [index, op] of ops.entries()) {
     yield
-    const sound = refusalOf(op) ?? checkRowOp(op, index, isJson)
+    const sound = refusalOf(op) ?? checkRowOp(op, index)
     // A long text takes a while to check, and as long again to merge.
     yield
     if (typeof sound !== "string") {
@@ -242,7 +256,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     returns: tx >= 0 ? null : tx === receivedTx || tx === deletionsTx ? "rows" : "changes",
     ...accountSpaces(store, account.id),
   })
-  const taken = request.yieldsLines ? yield* takenLines(upload, ops, jsonTest(store)) : []
+  const taken = request.yieldsLines ? yield* takenLines(upload, ops) : []
   if (taken.length > 0) return { results: [], taken }
   const outcomes = yield* run(upload, request)
   // The returned rows can have replaced later edits that the backup still had. The device sends these edits

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto"
-import { longestValue } from "#model/blocks/block.ts"
+import { areTooLongTogether, longestValue } from "#model/blocks/block.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import type { Outcome, RejectReason } from "./uploadProtocol.ts"
@@ -20,9 +20,21 @@ export const refusalOf = (op: unknown): RejectReason | null => {
   return refused === "too_large" || refused === "server_error" ? refused : null
 }
 
-/** The values for the record of a refused change, without those that are too long for any row. */
-const refusedData = (op: unknown) =>
-  Object.fromEntries(Object.entries(valuesOf(op)).filter(([, value]) => !isLong(value)))
+/** The values for the record of a refused change, as far as one row has room for them. */
+const refusedData = (op: unknown) => {
+  const { __before: before, ...values } = valuesOf(op)
+  const kept: string[] = []
+  // What was written counts more than what stood there before.
+  return Object.fromEntries(
+    Object.entries({ ...values, __before: before }).filter(([, value]) => {
+      if (value === undefined || isLong(value)) return false
+      const text = typeof value === "string" ? value : JSON.stringify(value)
+      if (areTooLongTogether([...kept, text])) return false
+      kept.push(text)
+      return true
+    }),
+  )
+}
 
 /** The columns with what people write. */
 const writtenColumns = ["content", "props", "title", "properties"]

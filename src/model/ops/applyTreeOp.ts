@@ -1,4 +1,10 @@
-import { type BlockRange, type BlockTree, type CaretFocus, longestValue } from "../blocks/block.ts"
+import {
+  areTooLongTogether,
+  type BlockRange,
+  type BlockTree,
+  type CaretFocus,
+  longestValue,
+} from "../blocks/block.ts"
 import { TreeDraft, type TreePatch } from "../blocks/treeDraft.ts"
 import { blockKindOps } from "./blockKindChanges.ts"
 import { foldAndRepairOps } from "./foldAndRepair.ts"
@@ -75,5 +81,6 @@ export const runTreeOp = (
 const isTooLong = (patch: TreePatch): boolean => {
   if (patch.type === "children") return false
   const { content, props } = (patch.type === "block" ? patch.block : patch.members) ?? {}
-  return [content, props].some(value => value && JSON.stringify(value).length > longestValue)
+  const values = [content, props].flatMap(value => (value ? [JSON.stringify(value)] : []))
+  return values.some(({ length }) => length > longestValue) || areTooLongTogether(values)
 }
