@@ -31,8 +31,11 @@ export type BlockProps = Readonly<Record<string, unknown>>
  */
 export const longestValue = 4_000_000
 
-/** In bytes, of which a Chinese character has three. All others wait while the server writes a row. */
-const longestRow = 6_000_000
+/**
+ * In bytes, of which a Chinese character has three. A pasted table has a tenth of it. All others wait while the
+ * server writes a row.
+ */
+const longestRow = 5_000_000
 
 /** Whether values are too long to stand in one row. */
 export const areTooLongTogether = (values: readonly unknown[]): boolean => {
