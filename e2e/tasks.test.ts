@@ -119,6 +119,47 @@ test("the palette makes a task of the line that is written in", async () => {
   expect(errors).toEqual([])
 })
 
+test("a checkbox in a note takes its line along when it is dragged, and ticks when it is clicked", async () => {
+  const { page } = await showNotes([{ title: "Week", lines: ["Monday", "Tuesday"] }])
+  const errors = collectErrors(page)
+  await writeLine(page, "[] Make copies")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("/task")
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Call the parents")
+  await page.locator(outline).getByText("Monday").click()
+  const row = (text: string) => page.locator(`${outline} [data-block-id]`).filter({ hasText: text })
+  const boxes = ["Make copies", "Call the parents"].map(text => row(text).getByRole("checkbox"))
+  const goBelow = async (text: string) => {
+    const { x, y, height } = (await row(text).boundingBox())!
+    await page.mouse.move(x + 30, y + height - 4, { steps: 5 })
+  }
+  for (const box of boxes) {
+    await box.hover()
+    await page.mouse.down()
+    await goBelow("Monday")
+    await page.locator("[data-drop-line]").waitFor()
+    await page.mouse.up()
+  }
+  await expect
+    .poll(() => page.locator(outline).innerText())
+    .toMatch(/Monday\s+Call the parents\s+Make copies\s+Tuesday/)
+  for (const box of boxes) {
+    expect(await box.isChecked()).toBe(false)
+    await box.click()
+    await expect.poll(() => box.isChecked()).toBe(true)
+    // Dragged away and back, it stays as it is.
+    await box.hover()
+    await page.mouse.down()
+    await goBelow("Tuesday")
+    await page.keyboard.press("Escape")
+    await box.hover()
+    await page.mouse.up()
+    expect(await box.isChecked()).toBe(true)
+  }
+  expect(errors).toEqual([])
+})
+
 test("a task that is still being typed when the page is closed is on the lists afterwards", async () => {
   const { page } = await showNotes([{ title: "Plans" }])
   const errors = collectErrors(page)

@@ -5,9 +5,10 @@ import { goOnBehindSelected } from "#editor/nextWord/unchosenLines.ts"
 import { dispatchAndSelect, outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { paneOfElement } from "#shared/lib/domAttributes.ts"
-import { type Press, startPointerDrag } from "#shared/lib/pointerDrag.ts"
+import { isDragClick, type Press, startPointerDrag } from "#shared/lib/pointerDrag.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { zoomWhileWriting } from "../commands/leaveZoom.ts"
+import type { RowContext } from "../kinds/rowKind.ts"
 import { createEdgeScroller, edgeScrollStep } from "../selection/edgeScroll.ts"
 import { leaveField } from "../selection/rowElements.ts"
 import { affectedBlocks } from "../selection/selectedBlocks.ts"
@@ -77,24 +78,27 @@ export const dropBlocks = (): void => {
   endBlockDrag()
 }
 
-// The bullet of a block: a click zooms into the block, a drag moves it
+// What stands before the text of a block: a drag moves the block
 
-/** While clicking, the pointer may move by this many pixels. */
-const clickTolerance = 4
+interface MarkerPress {
+  /** While clicking, the pointer may move by this many pixels. */
+  readonly distance: number
+  readonly click?: (pane: string) => void
+}
 
 /**
  * Only for the mouse. On touch screens a finger scrolls, or drags the block itself by a long press.
  */
-export const startBulletDrag = (press: Press, id: string): void => {
-  const bullet = press.currentTarget
+const startMarkerDrag = (press: Press, id: string, { distance, click }: MarkerPress): void => {
+  const marker = press.currentTarget
   // Keeps the caret in the text, where it also returns when the block's menu closes.
   press.preventDefault()
-  if (press.button !== 0 || !(bullet instanceof Element)) return
-  const pane = paneOfElement(bullet) ?? "main"
+  if (press.button !== 0 || !(marker instanceof Element)) return
+  const pane = paneOfElement(marker) ?? "main"
   let [x, y] = [0, 0]
   const aim = () => aimBlockDrag(x, y)
   const scroller = createEdgeScroller(
-    scrollParentOf(bullet),
+    scrollParentOf(marker),
     container => {
       const { top, bottom } = container.getBoundingClientRect()
       return edgeScrollStep(y, top, bottom)
@@ -102,13 +106,13 @@ export const startBulletDrag = (press: Press, id: string): void => {
     aim,
   )
   startPointerDrag(press, {
-    distance: clickTolerance,
-    click: () => (outlineStore.getState().editing ? zoomWhileWriting : zoomPane)(pane, id),
+    distance,
+    click: () => click?.(pane),
     begin: () => {
       const ids = affectedBlocks(pane, id)
       leaveField()
       setSelection({ anchor: ids[0]!, head: ids.at(-1)! }, pane)
-      beginBlockDrag(bullet, pane, ids)
+      beginBlockDrag(marker, pane, ids)
     },
     move: (event, dx, dy) => {
       x = event.clientX
@@ -124,6 +128,24 @@ export const startBulletDrag = (press: Press, id: string): void => {
     },
   })
 }
+
+/** A click on the bullet zooms into the block. */
+export const startBulletDrag = (press: Press, id: string): void =>
+  startMarkerDrag(press, id, {
+    distance: 4,
+    click: pane => (outlineStore.getState().editing ? zoomWhileWriting : zoomPane)(pane, id),
+  })
+
+/**
+ * For the checkbox that a block has in place of a bullet. It takes clicks itself, and a hand that
+ * slips while it ticks moves nothing.
+ */
+export const checkboxDrag = (id: string): RowContext["checkboxDrag"] => ({
+  onMouseDown: press => startMarkerDrag(press, id, { distance: 8 }),
+  onClickCapture: event => {
+    if (isDragClick(event)) event.stopPropagation()
+  },
+})
 
 /**
  * The line at the place where the blocks would land. There is one for the whole page, above the

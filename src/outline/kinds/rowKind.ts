@@ -4,7 +4,7 @@
  * entry. Media use `inside`, which puts them above their caption in the text box. An empty record
  * shows the text.
  */
-import type { MouseEvent, ReactNode } from "react"
+import type { HTMLAttributes, MouseEvent, ReactNode } from "react"
 import type { Block } from "#model/blocks/block.ts"
 import type { CellPlace } from "#model/kinds/table.ts"
 
@@ -31,6 +31,8 @@ export interface RowContext {
   /** In pixels; computed by `height` in `RowKind`. */
   readonly height: number
   readonly openMenu: (event: MouseEvent) => void
+  /** Let the mouse drag the block by the checkbox that it has in place of a bullet. */
+  readonly checkboxDrag?: Pick<HTMLAttributes<Element>, "onMouseDown" | "onClickCapture">
 }
 
 export type TextRole =

@@ -205,7 +205,7 @@ export const registerKindWidgets = (table: WidgetTable): void => {
 
 // Parts of rows
 
-const TodoCheckbox = ({ id, block, pane, words, markerClass, openMenu }: RowContext) => {
+const TodoCheckbox = ({ id, block, pane, words, markerClass, ...row }: RowContext) => {
   const isDone = block.kind === "done"
   return (
     <button
@@ -221,7 +221,8 @@ const TodoCheckbox = ({ id, block, pane, words, markerClass, openMenu }: RowCont
       onClick={() =>
         dispatch({ type: "setKind", ids: [id], kind: isDone ? "todo" : "done" }, undefined, pane)
       }
-      onContextMenu={openMenu}
+      onContextMenu={row.openMenu}
+      {...row.checkboxDrag}
     />
   )
 }

@@ -10,7 +10,7 @@ import { holdsCaret } from "#model/ops/blockContent.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { appShellKind, hasCoarsePointerOnly } from "#shared/lib/platform.ts"
-import { startBulletDrag } from "../drag/blockDrag.tsx"
+import { checkboxDrag, startBulletDrag } from "../drag/blockDrag.tsx"
 import { blockWords, controlLabel } from "../kinds/blockWords.ts"
 import type { RowContext } from "../kinds/rowKind.ts"
 import { rowKind, rowLayout } from "../kinds/rowKinds.tsx"
@@ -120,6 +120,7 @@ const OutlineRow = memo(({ id }: { readonly id: string }) => {
     textRole: kind.role,
     height: kind.height?.(block, columnWidth()) ?? layout.height,
     openMenu: event => openBlockMenu(event, id),
+    checkboxDrag: checkboxDrag(id),
   }
   return (
     <div

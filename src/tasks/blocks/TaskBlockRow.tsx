@@ -43,12 +43,12 @@ const useBlockDay = (): string | undefined => {
 }
 
 /** The checkbox that a task has instead of a bullet. */
-export const TaskMarker = ({ block, markerClass, openMenu }: RowContext) => {
+export const TaskMarker = ({ block, markerClass, openMenu, checkboxDrag }: RowContext) => {
   const task = useTask(taskLinkTarget(block.content))
   const day = useBlockDay()
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: keys open the menu on the selected block.
-    <span className={markerClass} onContextMenu={openMenu}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: keys open the menu and move the selected block.
+    <span className={markerClass} onContextMenu={openMenu} {...(task && checkboxDrag)}>
       {task ? (
         <TaskCheckbox task={task} day={day} />
       ) : (
