@@ -229,6 +229,18 @@ test("the middle button opens links and leaves the notes as they are", async () 
   await expectLines("To", "a")
 })
 
+test("the middle button may paste into a line where nobody has written yet", async () => {
+  await showNote("Middle")
+  const isPrevented = page.evaluate(
+    () =>
+      new Promise<boolean>(resolve =>
+        addEventListener("auxclick", event => resolve(event.defaultPrevented), { once: true }),
+      ),
+  )
+  await row("a").getByText("a").click({ button: "middle" })
+  expect(await isPrevented).toBe(false)
+})
+
 test("a branch is moved between levels, by the mouse and by keys, and undone", async () => {
   await showNote("Levels")
   await row("c").locator("[data-block-text]").click()

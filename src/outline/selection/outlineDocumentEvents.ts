@@ -126,12 +126,16 @@ const offerBlocks = (event: Event): void => {
  */
 const keepMiddlePaste = (event: MouseEvent): void => {
   const { button, target, type } = event
+  if (button !== 1) return
+  // The press on a line puts its editor there, and the click then belongs to what is around both.
+  const pointed = document.elementFromPoint(event.clientX, event.clientY)
   // A link inside a text can't be written in, and must open without a paste.
   const isText =
-    target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"))
+    pointed instanceof HTMLElement &&
+    (pointed.isContentEditable || pointed.matches("input, textarea"))
   // Firefox pastes after the click, and the same click opens links, which must still work.
   const isLink = type === "auxclick" && elementOf(target)?.closest("a[href]")
-  if (button === 1 && !isText && !isLink) event.preventDefault()
+  if (!isText && !isLink) event.preventDefault()
 }
 
 const installClipboard = (): (() => void) => {
