@@ -58,3 +58,12 @@ test.each([
   expect(page.querySelector("pre") !== null).toBe(hasText)
   expect(page.querySelector("[data-code-diagram]") !== null).toBe(hasDiagram)
 })
+
+test("browsers begin each page of a long table with its header row", () => {
+  const cells = ["Name", "Ada", "Ben"].map(name => [textToContent(name)])
+  const page = print({ kind: "table", content: [], props: { cells } })
+  expect(page.querySelector("thead")?.textContent).toBe("Name")
+  expect(page.querySelector("tbody")?.textContent).toBe("AdaBen")
+  const plain = print({ kind: "table", content: [], props: { cells, headerRow: false } })
+  expect(plain.querySelector("tbody")?.textContent).toBe("NameAdaBen")
+})

@@ -195,6 +195,31 @@ const Table = ({ block }: PrintBlockProps) => {
   if (!cells?.length) return null
   const headers = tableHeaders(props)
   const font = fontThatFits(cells)
+  const rows = cells.map((line, row) => (
+    <tr key={row}>
+      {line.map((content, column) => {
+        const isHeader = (headers.row && row === 0) || (headers.column && column === 0)
+        const Cell = isHeader ? "th" : "td"
+        const align = itemAt(props?.align, column)
+        const text = contentPlainText(content)
+        return (
+          <Cell
+            key={column}
+            data-number={isNumber(text) ? "" : undefined}
+            style={{
+              textAlign: align === "center" || align === "right" ? align : "left",
+              background: cellColorOf(itemAt(props?.cellColors, row), column),
+              overflowWrap: wrapOf(text),
+            }}
+          >
+            <InlineContentView content={content} />
+          </Cell>
+        )
+      })}
+    </tr>
+  ))
+  // Each page begins with the header row again.
+  const headRows = headers.row ? 1 : 0
   return (
     <table
       data-whole-words={font ? "" : undefined}
@@ -205,31 +230,8 @@ const Table = ({ block }: PrintBlockProps) => {
           <col key={column} style={{ width: `${width * 100}%` }} />
         ))}
       </colgroup>
-      <tbody>
-        {cells.map((line, row) => (
-          <tr key={row}>
-            {line.map((content, column) => {
-              const isHeader = (headers.row && row === 0) || (headers.column && column === 0)
-              const Cell = isHeader ? "th" : "td"
-              const align = itemAt(props?.align, column)
-              const text = contentPlainText(content)
-              return (
-                <Cell
-                  key={column}
-                  data-number={isNumber(text) ? "" : undefined}
-                  style={{
-                    textAlign: align === "center" || align === "right" ? align : "left",
-                    background: cellColorOf(itemAt(props?.cellColors, row), column),
-                    overflowWrap: wrapOf(text),
-                  }}
-                >
-                  <InlineContentView content={content} />
-                </Cell>
-              )
-            })}
-          </tr>
-        ))}
-      </tbody>
+      <thead>{rows.slice(0, headRows)}</thead>
+      <tbody>{rows.slice(headRows)}</tbody>
     </table>
   )
 }
