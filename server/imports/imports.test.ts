@@ -873,8 +873,9 @@ test("an id behind the name of a file or folder is no part of it, and its lines 
   const tag = { id: randomUUID(), title: trip!, classId: classIds.tag, properties: {} }
   const notes = [{ ...tag, changedAt: new Date(0).toISOString() }]
   writeNotes(server.store!, ann.id, { jobId: null, spaceId, notes, bodies: [] })
-  for (const _ of "12") {
-    await importAll(ann, "obsidian", folder)
+  // Such an application gives each of its exports another name.
+  for (const name of ["x.zip", "x.zip", "y.zip"]) {
+    await importAll(ann, "obsidian", folder, name)
     const notes = notesOf(ann).filter(({ class_id }) => class_id !== classIds.tag)
     expect(notes.map(({ id, title }) => [title, ...bodyOf(id)])).toEqual([
       ["Rome?", "text Forum"],

@@ -134,7 +134,8 @@ interface EarlierNote extends FiledObject {
   readonly isDeleted: number
 }
 
-const nameOf = (title: string): string => splitTitleParent(title).leaf
+/** The last part of a title. Imports before 2 January 2027 left the ids of files in it. */
+const nameOf = (title: string): string => withoutId(splitTitleParent(title).leaf)
 
 /** The notes of earlier imports from the same application, by the keys of their titles and names. */
 const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: ImportedFolder) => {
