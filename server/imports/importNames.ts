@@ -40,6 +40,8 @@ export interface ImportNames {
   /** Gives a name to a note. False if another note of the import has it already. */
   claim(name: string, noteId: string, title: string): boolean
   claimFile(path: string, noteId: string): void
+  /** Names the tag that stands for a folder. */
+  claimFolder(path: string, tag: string): void
   /** The blocks that links lead to, each as the id of its note and the mark behind the block. */
   readonly markedBlocks: Set<string>
   /** The headings that links lead to, each as the id of its note, "#" and the heading's anchor. */
@@ -138,6 +140,21 @@ export const createImportNames = (
     return id
   }
 
+  const tag: ImportNames["tag"] = name => {
+    const path = name
+      .split("/")
+      .map(part => part.trim())
+      .filter(Boolean)
+      .join("/")
+    if (!titleKey(path)) return null
+    // Creates the tags above it first.
+    for (const step of titlePathSteps(path)) {
+      const key = titleKey(step.path)
+      if (!tags.has(key)) tags.set(key, addTag(step.path))
+    }
+    return tags.get(titleKey(path)) ?? null
+  }
+
   const day: ImportNames["day"] = date => {
     let id = days.get(date)
     if (id === undefined) {
@@ -178,6 +195,15 @@ export const createImportNames = (
 
   const headings = new Set<string>()
 
+  const folderTags = new Map<string, string>()
+
+  /** The folder with the rows of a table as notes. The table itself is a file of values beside it. */
+  const findRows = (path: string): string | null => {
+    const folder = /^(.+?)(?:_all)?\.csv$/i.exec(path)?.[1]?.toLowerCase()
+    const title = folder === undefined ? undefined : folderTags.get(folder)
+    return title === undefined ? null : tag(title)
+  }
+
   const file: ImportNames["file"] = (target, from) => {
     if (/^(?:[a-z][\w+.-]*:|#|\/\/)/i.test(target)) return null
     const path = decodeTarget(target)
@@ -187,7 +213,7 @@ export const createImportNames = (
       findFile(pathFrom(from, target)) ??
       findFile(path) ??
       (below && findNearest(below, from)) ??
-      null
+      findRows(pathFrom(from, target))
     )
   }
 
@@ -207,6 +233,7 @@ export const createImportNames = (
       pathsByName.set(name, namesakes)
       files.set(path, noteId)
     },
+    claimFolder: (path, title) => folderTags.set(path.toLowerCase(), title),
     markedBlocks: new Set(),
     headings,
     heading: (target, from, isName) => {
@@ -233,20 +260,7 @@ export const createImportNames = (
       imported.set(titleKey(trimmed), id)
       return id
     },
-    tag: name => {
-      const path = name
-        .split("/")
-        .map(part => part.trim())
-        .filter(Boolean)
-        .join("/")
-      if (!titleKey(path)) return null
-      // Creates the tags above it first.
-      for (const step of titlePathSteps(path)) {
-        const key = titleKey(step.path)
-        if (!tags.has(key)) tags.set(key, addTag(step.path))
-      }
-      return tags.get(titleKey(path)) ?? null
-    },
+    tag,
     day,
     titleOf: id => titles.get(id),
     takeNew: () => {

@@ -865,7 +865,7 @@ test("an id behind the name of a file or folder is no part of it, and its lines 
   const ann = await createAccount(server, "ids")
   const [trip, rome] = ["Trip", "Rome"].map((name, at) => `${name} ${`${at}a`.repeat(16)}`)
   const folder = await folderOf("obsidian", {
-    [`${trip}.md`]: `# Trip\n\nStatus: open\nCosts: 5\n\n[Rome](${encodeURI(`${trip}/${rome}`)}.md)`,
+    [`${trip}.md`]: `# Trip\n\nStatus: open\nCities: Rome? (${encodeURI(`${trip}/${rome}`)}.md)\n\n[Rome](${encodeURI(`${trip}/${rome}`)}.md), [all](${encodeURI(trip!)}.csv)`,
     [`${trip}/${rome}.md`]: "# Rome?\n\nForum",
   })
   // Imports before 2 January 2027 left the ids in the titles, as here in that of the folder's tag.
@@ -879,7 +879,7 @@ test("an id behind the name of a file or folder is no part of it, and its lines 
     const notes = notesOf(ann).filter(({ class_id }) => class_id !== classIds.tag)
     expect(notes.map(({ id, title }) => [title, ...bodyOf(id)])).toEqual([
       ["Rome?", "text Forum"],
-      ["Trip", "text Status: open\nCosts: 5", "text <Rome>"],
+      ["Trip", "text Status: open\nCities: <Rome?>", "text <Rome>, <all>"],
     ])
     expect(server.store!.readRow("objects", tag.id)).toMatchObject({ title: "Trip" })
     expect(JSON.parse(notes[0]!.properties).tags[0]).toBe(tag.id)

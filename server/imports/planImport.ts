@@ -423,6 +423,9 @@ export const planImport = async (
       times.createdAt !== here.created_at
     return { ...note, folder: wholeFolder(note), ...read, ...(isLacking ? {} : times) }
   })
+  for (const { file, folder } of typed) {
+    if (folder) names.claimFolder(posix.dirname(file.path), folder)
+  }
   const isDeleted = deletionReader(store, spaceId)
   const together = groupBy(notes, idOf)
   const besides = (note: NamedNote) =>

@@ -140,19 +140,23 @@ const linkPlace = (node: WikiLinkNode, links: NoteLinks): InlineNode => {
   return { ...node, type: "blockRef", attrs: { id } }
 }
 
-const blockRef = /\(\(([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})\)\)/gi
+const blockRef = /\(\(([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})\)\)/i.source
+const fileRef = / \(([^()\s]+\.md)\)/.source
+const anyRef = new RegExp(`${blockRef}|${fileRef}`, "gi")
 
-/** Finds references to blocks, such as "((65a1f0aa-…))". */
+/** Finds references to blocks, such as "((65a1f0aa-…))", and to files behind their titles: "Boat (Boat.md)". */
 const linkText = (node: InlineNode, links: NoteLinks): InlineNode[] => {
-  if (node.type !== "text" || !node.text.includes("((")) return [node]
-  if (node.marks?.some(({ type }) => type === "code")) return [node]
+  if (node.type !== "text" || node.marks?.some(({ type }) => type === "code")) return [node]
   const nodes: InlineNode[] = []
   let from = 0
-  for (const { 0: written, 1: name, index } of node.text.matchAll(blockRef)) {
-    const id = links.block(name!)
+  for (const { 0: written, 1: block, 2: file, index } of node.text.matchAll(anyRef)) {
+    const id = block === undefined ? links.file(file!) : links.block(block)
     if (id === null) continue
-    if (index > from) nodes.push({ ...node, text: node.text.slice(from, index) })
-    nodes.push({ type: "blockRef", attrs: { id } })
+    const title = block === undefined ? links.titleOf(id) : ""
+    const start = index - (title?.length ?? 0)
+    if (title === undefined || start < from || !node.text.startsWith(title, start)) continue
+    if (start > from) nodes.push({ ...node, text: node.text.slice(from, start) })
+    nodes.push({ type: block === undefined ? "wikiLink" : "blockRef", attrs: { id } })
     from = index + written.length
   }
   if (from < node.text.length) nodes.push({ ...node, text: node.text.slice(from) })
