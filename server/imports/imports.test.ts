@@ -890,12 +890,22 @@ test("an id behind the name of a file or folder is no part of it, and its lines 
 
 test("a folder with another name is the same one where its notes say the same", async () => {
   const ann = await createAccount(server, "renamed")
-  const before = { "Plan.md": "Ask Ada\n\nBuy seeds", "Inbox.md": "Milk and bread" }
+  const before = {
+    "Plan.md": "Ask Ada\n\nBuy seeds",
+    "Inbox.md": "Milk and bread",
+    "Hub.md": "[[Plan]]",
+  }
   await importAll(ann, "obsidian", await folderOf("obsidian", before), "home.zip")
-  const after = { "Plan.md": "Ask Ada\n\nBuy seeds\n\nDig", "Inbox.md": "Write the report" }
+  const after = {
+    ...before,
+    "Plan.md": "Ask Ada\n\nBuy seeds\n\nDig",
+    "Inbox.md": "Write the report",
+  }
   const { report } = await importAll(ann, "obsidian", await folderOf("obsidian", after), "work.zip")
   expect(report).toMatchObject({ renamedCount: 1, renamed: [{ from: "Inbox", to: "Inbox (2)" }] })
+  await importAll(ann, "obsidian", await folderOf("obsidian", after), "office.zip")
   expect(notesOf(ann).map(({ id, title }) => [title, bodyOf(id)])).toEqual([
+    ["Hub", ["text <Plan>"]],
     ["Inbox", ["text Milk and bread"]],
     ["Inbox (2)", ["text Write the report"]],
     ["Obsidian", []],

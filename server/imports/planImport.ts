@@ -31,7 +31,7 @@ import { changeTextLines } from "#exchange/markdown/quotedLines.ts"
 import { recordOf } from "#exchange/mergeRow.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { kindCaps } from "#model/blocks/blockKinds.ts"
-import { contentPlainText } from "#model/content/contentText.ts"
+import { contentDisplayText, contentPlainText } from "#model/content/contentText.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
@@ -155,16 +155,23 @@ const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: 
     .all(spaceId, classIds.tag)
   const live = notes.filter(note => !note.isDeleted)
   const wanted = notes.filter(note => !note.isDeleted || note.isSameFolder)
+  // A note whose title was taken got a number behind it.
+  const named = live.toReversed().flatMap(note => {
+    const name = nameOf(note.title)
+    const names = new Set([name, name.replace(/ \(\d+\)$/, "")].map(titleKey))
+    return Array.from(names, key => ({ key, note }))
+  })
   return {
     tags,
     ofFolder: live.filter(note => note.isSameFolder),
     byId: new Map(live.map(note => [note.id, note])),
     byTitle: new Map(wanted.map(note => [titleKey(note.title), note])),
-    byName: groupBy(live.toReversed(), note => titleKey(nameOf(note.title))),
+    byName: groupBy(named, ({ key }) => key),
   }
 }
 
-const textReader = ({ db }: ReadStore) => {
+const textReader = ({ db, readRow }: ReadStore) => {
+  const titleOf = (id: string): string => String(readRow("objects", id)?.title ?? "")
   const contents = db
     .prepare<[string], string>(
       "SELECT content FROM blocks WHERE object_id = ? AND deleted_at IS NULL",
@@ -173,7 +180,7 @@ const textReader = ({ db }: ReadStore) => {
   return (noteId: string): string =>
     contents
       .all(noteId)
-      .map(content => contentPlainText(readStoredContent(content)))
+      .map(content => contentDisplayText(readStoredContent(content), titleOf))
       .join("\n")
 }
 
@@ -232,7 +239,7 @@ const findNotes = async (
     const same = byTitle.get(titleKey(pathTitle))
     if (same?.isSameFolder && !taken.has(same.id)) return same.id
     const titled = [same, byTitle.get(titleKey(title))]
-    const namesakes = byName.get(titleKey(nameOf(title))) ?? []
+    const namesakes = (byName.get(titleKey(nameOf(title))) ?? []).map(({ note }) => note)
     const free = [...new Set([...titled, ...namesakes])]
       .filter(note => note !== undefined)
       .filter(note => !taken.has(note.id))
