@@ -41,4 +41,6 @@ export const highlightText = (name: string, ranges: readonly Range[]): void => {
   const highlight = new Highlight()
   for (const range of ranges) highlight.add(range)
   highlights.set(name, highlight)
+  // Safari draws the new colours at once only when the priority changes. It is the same for all.
+  highlight.priority = 1
 }
