@@ -421,6 +421,20 @@ test("the menu of a task in the middle of the window shows all its items", async
   await page.keyboard.press("Escape")
 })
 
+test("in a low window, the picker of a task's date shows the whole month", async () => {
+  const { page } = await showNotes([taskOn("Errand", 0), { title: "Plans" }], "Plans")
+  await page.setViewportSize({ width: 853, height: 560 })
+  await page.getByRole("link", { name: "Tasks" }).first().click()
+  await page.getByRole("link", { name: "Errand" }).first().click()
+  await page.getByRole("button", { name: "Deadline" }).click()
+  const picker = page.getByRole("dialog", { name: "Deadline" })
+  await picker.getByRole("grid").waitFor()
+  await expect
+    .poll(() => picker.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight))
+    .toBe(0)
+  await page.keyboard.press("Escape")
+})
+
 test("the menu of a task leads to all options for its repetition", async () => {
   const { page } = await showNotes([{ title: "Water", classId: classIds.task }])
   await goTo(page, "/tasks?s=all")

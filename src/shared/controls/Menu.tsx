@@ -17,9 +17,7 @@ import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 import { useFocusReturn } from "./useFocusReturn.tsx"
-
-/** The distance between a menu and the edges of the window. */
-const windowMargin = 8
+import { buttonMargin, useSideWithRoom, windowMargin } from "./useSideWithRoom.ts"
 
 /** Above all other popups, since menus open from some of them. */
 const menuSurface = "floating float-in z-63 min-w-44 overflow-y-auto p-[5px]"
@@ -43,26 +41,6 @@ interface MenuContentProps extends ComponentProps<typeof DropdownMenu.Content> {
   returnsToButton?: boolean
 }
 
-const buttonMargin = 6
-
-/**
- * Where a menu opens that would show only a part of its items below or above its button, but has room for all
- * of them beside it.
- */
-const sideWithRoom = (menu: HTMLElement): "left" | "right" | undefined => {
-  const button = document.getElementById(menu.getAttribute("aria-labelledby") ?? "")
-  if (!button) return undefined
-  const { top, bottom, left, right } = button.getBoundingClientRect()
-  const height = menu.offsetHeight + windowMargin
-  if (height + buttonMargin <= Math.max(top, innerHeight - bottom)) return undefined
-  if (height + windowMargin > innerHeight) return undefined
-  const width = menu.offsetWidth + buttonMargin + windowMargin
-  // On a phone it would cover all of the row that it belongs to.
-  if (width > innerWidth / 2) return undefined
-  if (width <= innerWidth - right) return "right"
-  return width <= left ? "left" : undefined
-}
-
 export const MenuContent = ({
   className,
   align = "start",
@@ -74,11 +52,7 @@ export const MenuContent = ({
   ...props
 }: MenuContentProps) => {
   const focus = useFocusReturn(onCloseAutoFocus, returnsToButton)
-  const [side, setSide] = useState<ReturnType<typeof sideWithRoom>>()
-  // This happens before Radix places the menu, which has its full height then.
-  const findSide = useCallback((menu: HTMLElement | null) => {
-    if (menu) setSide(sideWithRoom(menu))
-  }, [])
+  const [side, findSide] = useSideWithRoom()
   return (
     <DropdownMenu.Portal>
       <DropdownMenu.Content

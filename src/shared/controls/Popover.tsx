@@ -4,6 +4,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
 import { skipButtonsAfterPress, useFocusReturn } from "./useFocusReturn.tsx"
+import { buttonMargin, useSideWithRoom, windowMargin } from "./useSideWithRoom.ts"
 
 export const Popover = Radix.Root
 
@@ -20,6 +21,8 @@ interface PopoverContentProps extends ComponentProps<typeof Radix.Content> {
    * element that fills the screen.
    */
   container?: HTMLElement | null | undefined
+  /** Opens beside the button where only a part of it would show below or above that. */
+  isWhole?: boolean
 }
 
 export const PopoverContent = ({
@@ -27,21 +30,24 @@ export const PopoverContent = ({
   container,
   className,
   align = "start",
-  sideOffset = 6,
+  sideOffset = buttonMargin,
   onOpenAutoFocus,
   onCloseAutoFocus,
+  isWhole = false,
   children,
   ...props
 }: PopoverContentProps) => {
   const focus = useFocusReturn(onCloseAutoFocus)
+  const [side, findSide] = useSideWithRoom()
   return (
     <Radix.Portal container={container}>
       <Radix.Content
+        {...(isWhole && { ref: findSide, ...(side && { side }) })}
         data-slot="popover-content"
         aria-label={label}
         align={align}
         sideOffset={sideOffset}
-        collisionPadding={8}
+        collisionPadding={windowMargin}
         className={classNames(
           "floating float-in max-h-(--radix-popover-content-available-height) w-72 outline-none max-w-(--radix-popover-content-available-width) overflow-y-auto p-3.5",
           className,

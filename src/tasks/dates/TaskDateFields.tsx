@@ -117,7 +117,7 @@ export const TaskRepeatField = ({ object }: { readonly object: ObjectRecord }) =
           )}
         </button>
       </PopoverTrigger>
-      <PopoverContent label={label} className="w-75 p-2">
+      <PopoverContent label={label} isWhole className="w-75 p-2">
         <RepeatEditor task={object} />
       </PopoverContent>
     </Popover>
@@ -272,7 +272,7 @@ export const TaskDateField = ({ object, property }: TaskDateProps) => {
   return (
     <Popover>
       <PopoverTrigger asChild>{trigger}</PopoverTrigger>
-      <PopoverContent label={label} className="w-75 p-3">
+      <PopoverContent label={label} isWhole className="w-75 p-3">
         {picker}
       </PopoverContent>
     </Popover>
