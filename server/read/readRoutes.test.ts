@@ -451,6 +451,13 @@ test("a mention is found behind countless places that a longer name has", async 
   expect(rows).toMatchObject([{ object_id: note.id, text: expect.stringMatching(/and bo$/) }])
 })
 
+test("mentions in lines as long as books come as far as an answer has room", async () => {
+  const book = `the sun ${"and so on ".repeat(150_000)}`
+  server.store.transaction(() => writeNote("Books", Array<string>(5).fill(book)))
+  const { rows } = await ask("unlinked-mentions", { objectId: "", names: ["Sun"], limit: 500 })
+  expect(rows).toHaveLength(2)
+})
+
 test("a malformed question is refused", async () => {
   expect((await post("search", { query: 1, limit: 24 })).status).toBe(400)
   const toText = { query: "a", limit: { toString: 1 } }

@@ -53,7 +53,8 @@ export const readHit = (store: Store, blockId: string, note: LiveNote): BlockHit
 /** The size of an answer, in characters. There is room for some thousand blocks. */
 const mostCharacters = 4_000_000
 
-const createRoom = () => {
+/** Returns a function that says whether the answer has room for a further row. The first one always fits. */
+export const createRoom = () => {
   let characters = 0
   return ({ content, props }: Row): boolean => {
     const isFirst = characters === 0
@@ -63,13 +64,14 @@ const createRoom = () => {
 }
 
 /** The found blocks that fit into an answer. Blocks that were deleted since are skipped. */
-const readHits = (
-  { store }: Reader,
+const readHits = async (
+  { store, takeBreak }: Reader,
   found: readonly (readonly [blockId: string, note: LiveNote])[],
-): readonly BlockHit[] => {
+): Promise<readonly BlockHit[]> => {
   const hasRoom = createRoom()
   const hits: BlockHit[] = []
   for (const [id, note] of found) {
+    await takeBreak()
     const hit = readHit(store, id, note)
     if (!hit) continue
     if (!hasRoom(hit)) break
@@ -83,25 +85,27 @@ const readHits = (
  */
 const mostAbove = 100
 
-export const withAncestors = ({ store }: Reader, rows: readonly BlockHit[]): HitsInContext => {
+/** Adds the ancestors of the hits, as far as they fit into an answer. */
+export const withAncestors = async (
+  { store, takeBreak }: Reader,
+  rows: readonly BlockHit[],
+): Promise<HitsInContext> => {
   const hasRoom = createRoom()
   const known = new Map<string, Row | undefined>()
-  const read = (id: string) => {
-    if (!known.has(id)) known.set(id, selectBlock(store).get(id))
-    return known.get(id)
-  }
-  const ancestorsOf = (hit: BlockHit) => {
-    const above = []
+  const ancestors: HitsInContext["ancestors"][number][] = []
+  for (const hit of rows) {
     let { parent_id: parentId } = hit as Row
-    while (typeof parentId === "string" && above.length < mostAbove) {
-      const parent = read(parentId)
-      if (!parent || !hasRoom(parent)) break
-      above.push({ ...parent, hit: hit.id, depth: above.length + 1 })
+    for (let depth = 1; typeof parentId === "string" && depth <= mostAbove; depth++) {
+      await takeBreak()
+      if (!known.has(parentId)) known.set(parentId, selectBlock(store).get(parentId))
+      const parent = known.get(parentId)
+      if (!parent) break
+      if (!hasRoom(parent)) return { rows, ancestors }
+      ancestors.push({ ...parent, hit: hit.id, depth })
       parentId = parent.parent_id
     }
-    return above
   }
-  return { rows, ancestors: rows.flatMap(ancestorsOf) }
+  return { rows, ancestors }
 }
 
 /** Returns a function that finds the lines of a note for a query, the last changed first. */
@@ -197,5 +201,5 @@ export const searchInNotes = async (
     const best = firstOf(ranked, perNote, (a, b) => a.rank - b.rank)
     for (const { id } of best) hits.push([id, note])
   }
-  return withAncestors(reader, readHits(reader, hits))
+  return withAncestors(reader, await readHits(reader, hits))
 }

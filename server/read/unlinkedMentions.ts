@@ -7,7 +7,13 @@ import { readWithBreaks } from "../fairness/groupCommit.ts"
 import type { TakeBreak } from "../fairness/turns.ts"
 import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
 import { type BlockText, readContent, textsOf } from "./noteTexts.ts"
-import { type BlockHit, type HitsInContext, readHit, withAncestors } from "./searchNotes.ts"
+import {
+  type BlockHit,
+  createRoom,
+  type HitsInContext,
+  readHit,
+  withAncestors,
+} from "./searchNotes.ts"
 
 const isMentioned = async (
   content: InlineContent,
@@ -29,6 +35,8 @@ const longText = 10_000
 /** In characters. Longer names are skipped: searching for one can take a thousand times as long. */
 const longestName = 200
 
+type Mention = BlockHit & { readonly name: string }
+
 interface MentionQuestion {
   readonly objectId: string
   readonly names: readonly string[]
@@ -49,8 +57,10 @@ export const unlinkedMentions = async (
     .map(name => ({ name, text: searchKey(collapseSpace(name)) }))
     .filter(({ text }) => text !== "" && text.length <= longestName)
     .sort((a, b) => b.text.length - a.text.length)
-  const rows: (BlockHit & { readonly name: string })[] = []
-  const findName = async ({ id, text }: BlockText, note: LiveNote) => {
+  const findMention = async (
+    { id, text }: BlockText,
+    note: LiveNote,
+  ): Promise<Mention | undefined> => {
     let hit: BlockHit | null = null
     let content: InlineContent = []
     for (const { name, text: key } of wanted) {
@@ -59,21 +69,25 @@ export const unlinkedMentions = async (
       if (!text.includes(key)) continue
       if (!hit) {
         hit = readHit(store, id, note)
-        if (!hit || kindHolds(hit.kind as string | null, "code")) return
+        if (!hit || kindHolds(hit.kind as string | null, "code")) return undefined
         content = readContent(hit.content)
       }
-      if (!(await isMentioned(content, name, search, takeBreak))) continue
-      rows.push({ ...hit, name })
-      return
+      if (await isMentioned(content, name, search, takeBreak)) return { ...hit, name }
     }
+    return undefined
   }
+  const rows: Mention[] = []
+  const hasRoom = createRoom()
   for (const note of await liveNotesOf(reader)) {
     if (note.id === objectId) continue
     for (const texts of textsOf(reader, note.id)) {
       for (const text of texts) {
         const isShort = text.text.length <= longText
         if (isShort && !wanted.some(name => text.text.includes(name.text))) continue
-        await findName(text, note)
+        const mention = await findMention(text, note)
+        if (!mention) continue
+        if (!hasRoom(mention)) return withAncestors(reader, rows)
+        rows.push(mention)
         if (rows.length >= limit) return withAncestors(reader, rows)
       }
       await takeBreak()
