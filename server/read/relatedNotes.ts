@@ -53,9 +53,12 @@ const segmenter = new Intl.Segmenter("zh", { granularity: "word" })
 const longestText = 10_000
 const mostWords = 24
 
+/** In characters. A longer one is no word, and to look for it in long texts takes seconds. */
+const longestWord = 100
+
 /** Whether a word is long enough to have a meaning of its own. */
 const isTelling = (word: string): boolean =>
-  /\p{L}/u.test(word) && word.length >= (beginsSpaced(word) ? 4 : 2)
+  /\p{L}/u.test(word) && word.length >= (beginsSpaced(word) ? 4 : 2) && word.length <= longestWord
 
 /** The words that may tell what a note is about, the most frequent first. */
 const wordsOf = (reader: Reader, note: LiveNote): string[] => {
