@@ -1,9 +1,10 @@
+import { bySortKey } from "#model/blocks/orderKeys.ts"
 import { hasBodyContent } from "#model/blocks/treeReading.ts"
 import { contentSearchText, linkText } from "#model/content/contentText.ts"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import type { Row } from "../store/buckets.ts"
-import { perStore } from "../store/openStore.ts"
+import { perStore, type Store } from "../store/openStore.ts"
 import type { LiveNote, Reader } from "./liveNotes.ts"
 import { readContent } from "./noteTexts.ts"
 
@@ -12,8 +13,15 @@ export interface PreviewLine {
   readonly text: string
 }
 
-/** Of a longer note only the lines that were written first are looked at, since others wait meanwhile. */
-const mostLines = 20_000
+/**
+ * Of a longer note only the lines that were written first are looked at, since others wait meanwhile. The
+ * characters are those of their places.
+ */
+const most = { lines: 20_000, characters: 4_000_000 }
+
+interface PlacedBlock extends Row {
+  readonly sortKey: string
+}
 
 const statements = perStore(({ db }) => {
   const ofNote = `FROM blocks
@@ -23,10 +31,8 @@ const statements = perStore(({ db }) => {
       `SELECT rowid AS place, id, kind, content ${ofNote} AND rowid > ? ORDER BY rowid LIMIT 1`,
     ),
     // Without the content, since a preview needs that of a few blocks only.
-    inOrder: db.prepare<[string], Row>(
-      `SELECT id, parent_id, kind FROM (
-         SELECT id, parent_id, kind, sort_key ${ofNote} LIMIT ${mostLines}
-       ) ORDER BY sort_key`,
+    places: db.prepare<[string], PlacedBlock>(
+      `SELECT id, parent_id, kind, coalesce(sort_key, '') AS sortKey ${ofNote} LIMIT ${most.lines}`,
     ),
     content: db.prepare<[string], string>("SELECT content FROM blocks WHERE id = ?").pluck(),
   }
@@ -37,6 +43,17 @@ const longestLine = 300
 
 const kindOf = ({ kind }: Row): string => (typeof kind === "string" ? kind : "text")
 
+const blocksInOrder = (store: Store, objectId: string): readonly Row[] => {
+  const blocks: PlacedBlock[] = []
+  let characters = 0
+  for (const block of statements(store).places.iterate(objectId)) {
+    for (const value of Object.values(block)) characters += String(value).length
+    if (characters > most.characters) break
+    blocks.push(block)
+  }
+  return blocks.sort(bySortKey)
+}
+
 /** The first lines of a note, with links as the titles of the linked notes. */
 export const previewLines = async (
   { store, takeBreak }: Reader,
@@ -45,8 +62,10 @@ export const previewLines = async (
 ): Promise<PreviewLine[]> => {
   await takeBreak()
   const sql = statements(store)
-  const blocks = sql.inOrder.all(objectId)
-  const children = groupBy(blocks, block => (block.parent_id ?? null) as string | null)
+  const children = groupBy(
+    blocksInOrder(store, objectId),
+    block => (block.parent_id ?? null) as string | null,
+  )
   const spaceId = store.readRow("objects", objectId)?.space_id
   const titleOf = (id: string) => {
     const object = store.readRow("objects", id)
