@@ -970,6 +970,18 @@ test("no upload holds everybody up, however it repeats or nests", () => {
   a.sync()
   a.update("blocks", "d0", { object_id: "other" }).upload()
   expect(read("blocks", "d9999")?.object_id).toBe("other")
+
+  const data = { space_id: server.spaceId, object_id: "other", sort_key: "a1", part: "notes" }
+  const below = { ...data, parent_id: "d9999", kind: "text", content: "[]" }
+  const ops = [{ op: "PUT", table: "blocks", id: "deepest", data: below }]
+  const reading = vi.spyOn(server.store, "readRow")
+  const steps = uploadSteps(server.store, server.account, { operationId: "c:2", ops })
+  do {
+    expect(reading.mock.calls.length).toBeLessThan(100)
+    reading.mockClear()
+  } while (!steps.next().done)
+  reading.mockRestore()
+  expect(read("blocks", "deepest")?.parent_id).toBe("d9999")
 }, 60_000)
 
 test("choosing the layout of a note leaves it as old as it was", () => {

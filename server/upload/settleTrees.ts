@@ -41,6 +41,7 @@ function* breakCycles(upload: Upload, moved: readonly string[]): Steps<void> {
     const path = new Set<string>()
     let at: string | null = id
     while (at !== null && !sound.has(at) && !path.has(at)) {
+      yield
       path.add(at)
       at = parentOf(upload, at)
     }
@@ -80,8 +81,9 @@ const createAdoption = (upload: Upload) => {
     return next
   }
 
-  const isBelow = (id: string, ancestorId: string): boolean => {
+  function* isBelow(id: string, ancestorId: string): Steps<boolean> {
     for (let at: string | null = id; at !== null; at = parentOf(upload, at)) {
+      yield
       if (at === ancestorId) return true
     }
     return false
@@ -92,6 +94,7 @@ const createAdoption = (upload: Upload) => {
     let slot: Row | undefined
     let above: Row | undefined
     for (let id = block.parent_id; typeof id === "string" && !seen.has(id); ) {
+      yield
       seen.add(id)
       const next = rows.read("blocks", id)
       if (isRowThere(next)) above = next
@@ -99,7 +102,8 @@ const createAdoption = (upload: Upload) => {
       slot = next
       id = next.parent_id ?? null
     }
-    const isHome = above && above.space_id === block.space_id && !isBelow(above.id, block.id)
+    const isHome =
+      above && above.space_id === block.space_id && !(yield* isBelow(above.id, block.id))
     const parent = isHome ? above : undefined
     const home = parent ?? block
     const place = {
