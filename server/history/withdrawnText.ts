@@ -6,6 +6,7 @@ import { textColumns } from "#exchange/mergeRow.ts"
 import { isUnitKind } from "#model/blocks/blockKinds.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
+import { containsText } from "../fairness/containsText.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -129,7 +130,7 @@ export function* findWithdrawnText(
       }
       written = texts.join("\n")
     }
-    return written.includes(text)
+    return containsText(written, text)
   }
   for (const change of changes) {
     const { before, after } = change
@@ -147,7 +148,7 @@ export function* findWithdrawnText(
     const pieces: string[] = []
     for (const piece of takenPieces(line, after)) {
       yield
-      if (!piece.trim() || kept.includes(piece)) continue
+      if (!piece.trim() || containsText(kept, piece)) continue
       if (!(yield* isStillThere(piece))) pieces.push(piece)
     }
     if (pieces.length === 0) continue

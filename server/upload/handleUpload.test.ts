@@ -476,14 +476,13 @@ test("a line whose last text was refused is written on as its device has it, and
   expect(read("blocks", "one")).toMatchObject({ content: textContent("new") })
 })
 
-test("a line gets no longer than others can wait for, whichever columns are long", () => {
-  const long = (length: number) => JSON.stringify({ text: "字".repeat(length) })
+test("a line of any script can be as long as a library, but not in all its columns", () => {
   const write = (values: Columns) => outcomesOf(a.update("blocks", "one", values).upload())
+  const chinese = textContent("字".repeat(longestValue - 100))
+  expect(write({ content: chinese })).toEqual([applied])
   const refused = { status: "rejected", reason: "too_large" }
-  expect(write({ content: textContent("字".repeat(1_500_000)) })).toEqual([applied])
-  expect(write({ props: long(1_000_000) })).toEqual([refused])
-  expect(write({ content: textContent("short") })).toEqual([applied])
-  expect(read("blocks", "one")).toMatchObject({ content: textContent("short"), props: null })
+  expect(write({ props: JSON.stringify({ text: "x".repeat(2_000_000) }) })).toEqual([refused])
+  expect(read("blocks", "one")).toMatchObject({ content: chinese, props: null })
 })
 
 test("who writes on in a property that was set aside leaves what the other page wrote", () => {

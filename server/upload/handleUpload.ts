@@ -6,23 +6,21 @@ import { createHash } from "node:crypto"
 import Database from "better-sqlite3"
 import { deletionsTx, receivedMark, receivedTx } from "#exchange/returnedRows.ts"
 import { longestAwayDays } from "#exchange/serverTerms.ts"
-import { areTooLongTogether } from "#model/blocks/block.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
 import { HttpError } from "../http/reply.ts"
-import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { accountSpaces } from "../store/ownRows.ts"
 import { applyBlockOp, takenLines } from "./blockOps.ts"
-import { checkRowOp, type RowOp, type Values } from "./checkRowOp.ts"
+import { checkRowOp, type RowOp } from "./checkRowOp.ts"
 import { bringBackLines, readBranch } from "./deletedElsewhere.ts"
 import { createLostRows } from "./lostRows.ts"
 import { readMergedNote } from "./mergedNotes.ts"
 import { applyObjectOp } from "./objectOps.ts"
 import { applyPlainOp } from "./plainOps.ts"
-import { recordRefusals, refusalOf } from "./refusedChanges.ts"
+import { isRowTooLong, recordRefusals, refusalOf } from "./refusedChanges.ts"
 import { settleUpload } from "./settleUpload.ts"
 import {
   applied,
@@ -111,16 +109,12 @@ const toAnswer = (ops: readonly unknown[], outcomes: readonly Outcome[]): Upload
   }),
 })
 
-/** Whether a change makes a row too long for all who wait meanwhile. A row that is too long can be shortened. */
-const outgrows = (row: Row | undefined, values: Values): boolean =>
-  areTooLongTogether(Object.values({ ...row, ...values })) &&
-  Object.entries(values).some(
-    ([column, value]) => String(value).length > String(row?.[column] ?? "").length,
-  )
-
 const applyOp = (upload: Upload, op: RowOp): Outcome => {
   if (namesOthersRows(upload, op)) return rejected("forbidden_space")
-  if (outgrows(upload.rows.read(op.table, op.id), op.values)) return rejected("too_large")
+  const isWritten = op.kind !== "DELETE"
+  if (isWritten && isRowTooLong({ ...upload.rows.read(op.table, op.id), ...op.values })) {
+    return rejected("too_large")
+  }
   try {
     if (op.table !== "objects" && op.table !== "blocks") return applyPlainOp(upload, op)
     const row = upload.rows.read(op.table, op.id)

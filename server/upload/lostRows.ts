@@ -7,6 +7,7 @@ import { headColumns, mergeRow, sameColumn, sameStored, textColumns } from "#exc
 import { receivedMark } from "#exchange/returnedRows.ts"
 import { writableColumns } from "#exchange/syncedTables.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { containsText } from "../fairness/containsText.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import {
   type HistoryEntry,
@@ -116,7 +117,7 @@ function* keepPast(upload: Upload, ops: readonly RowOp[]): Steps<void> {
     const hasText = (state: Values | undefined) =>
       state !== undefined &&
       (table === "blocks"
-        ? textOfLine(state).includes(textOfLine(values))
+        ? containsText(textOfLine(state), textOfLine(values))
         : headColumns.every(
             column => column === "class_id" || sameStored(state[column], values[column]),
           ))

@@ -1,11 +1,20 @@
 import { randomUUID } from "node:crypto"
-import { areTooLongTogether, longestValue } from "#model/blocks/block.ts"
+import { longestValue } from "#model/blocks/block.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import type { Outcome, RejectReason } from "./uploadProtocol.ts"
 import type { Upload } from "./uploadSession.ts"
 
 const isLong = (value: unknown): boolean => typeof value === "string" && value.length > longestValue
+
+/** In bytes: the longest text in any script, and some more. All others wait while a row is written. */
+const longestRow = 3 * longestValue + 1_000_000
+
+const bytesOf = (value: unknown): number =>
+  Buffer.byteLength(typeof value === "string" ? value : JSON.stringify(value ?? null))
+
+export const isRowTooLong = (values: Readonly<Record<string, unknown>>): boolean =>
+  Object.values(values).reduce<number>((sum, value) => sum + bytesOf(value), 0) > longestRow
 
 const valuesOf = (op: unknown): Readonly<Record<string, unknown>> =>
   isRecord(op) && isRecord(op.data) ? op.data : {}
@@ -21,19 +30,16 @@ export const refusalOf = (op: unknown): RejectReason | null => {
 }
 
 /** The values for the record of a refused change, as far as one row has room for them. */
-const refusedData = (op: unknown) => {
-  const { __before: before, ...values } = valuesOf(op)
-  const kept: string[] = []
+const refusedData = (op: unknown): Readonly<Record<string, unknown>> => {
+  const { __before, ...values } = valuesOf(op)
+  const kept: Record<string, unknown> = {}
   // What was written counts more than what stood there before.
-  return Object.fromEntries(
-    Object.entries({ ...values, __before: before }).filter(([, value]) => {
-      if (value === undefined || isLong(value)) return false
-      const text = typeof value === "string" ? value : JSON.stringify(value)
-      if (areTooLongTogether([...kept, text])) return false
-      kept.push(text)
-      return true
-    }),
-  )
+  for (const [name, value] of Object.entries({ ...values, __before })) {
+    const isKept =
+      value !== undefined && !isLong(value) && !isRowTooLong({ ...kept, [name]: value })
+    if (isKept) kept[name] = value
+  }
+  return kept
 }
 
 /** The columns with what people write. */
@@ -43,11 +49,18 @@ const writtenColumns = ["content", "props", "title", "properties"]
  * Divides the record of a large unit, which all devices download, into several ones. These only have the
  * changes of texts, and not the texts from before.
  */
-const inRecords = (ops: readonly unknown[]): (readonly unknown[])[] => {
-  if (JSON.stringify(ops).length <= longestValue) return [ops]
+function* inRecords(ops: readonly unknown[]): Steps<readonly (readonly unknown[])[]> {
+  let all = 0
+  for (const op of ops) {
+    yield
+    all += JSON.stringify(op).length
+    if (all > longestValue) break
+  }
+  if (all <= longestValue) return [ops]
   const records: unknown[][] = []
   let room = 0
   for (const op of ops) {
+    yield
     const { __before: _, ...data } = refusedData(op)
     if (!isRecord(op) || !writtenColumns.some(column => column in data)) continue
     const kept = { op: op.op, table: op.table, id: op.id, data }
@@ -87,7 +100,7 @@ export function* recordRefusals(
   if (upload.atomic) {
     const first = ops[refused]
     const reason = outcomes.find(outcome => outcome.reason !== "atomic")?.reason ?? "atomic"
-    for (const part of inRecords(ops)) {
+    for (const part of yield* inRecords(ops)) {
       yield
       record("atomic", isRecord(first) ? first.id : null, reason, { atomic: true, ops: part })
     }

@@ -31,21 +31,6 @@ export type BlockProps = Readonly<Record<string, unknown>>
  */
 export const longestValue = 4_000_000
 
-/**
- * In bytes, of which a Chinese character has three. A pasted table has a tenth of it. All others wait while the
- * server writes a row.
- */
-const longestRow = 5_000_000
-
-/** Whether values are too long to stand in one row. */
-export const areTooLongTogether = (values: readonly unknown[]): boolean => {
-  const texts = values.filter(value => typeof value === "string")
-  const characters = texts.reduce((sum, { length }) => sum + length, 0)
-  if (3 * characters <= longestRow) return false
-  const encoder = new TextEncoder()
-  return texts.reduce((sum, text) => sum + encoder.encode(text).length, 0) > longestRow
-}
-
 /** The parent key of top-level blocks. */
 export const rootKey = "__root__"
 

@@ -1,10 +1,4 @@
-import {
-  areTooLongTogether,
-  type BlockRange,
-  type BlockTree,
-  type CaretFocus,
-  longestValue,
-} from "../blocks/block.ts"
+import { type BlockRange, type BlockTree, type CaretFocus, longestValue } from "../blocks/block.ts"
 import { TreeDraft, type TreePatch } from "../blocks/treeDraft.ts"
 import { blockKindOps } from "./blockKindChanges.ts"
 import { foldAndRepairOps } from "./foldAndRepair.ts"
@@ -81,6 +75,5 @@ export const runTreeOp = (
 const isTooLong = (patch: TreePatch): boolean => {
   if (patch.type === "children") return false
   const { content, props } = (patch.type === "block" ? patch.block : patch.members) ?? {}
-  const values = [content, props].flatMap(value => (value ? [JSON.stringify(value)] : []))
-  return values.some(({ length }) => length > longestValue) || areTooLongTogether(values)
+  return [content, props].some(value => value && JSON.stringify(value).length > longestValue)
 }

@@ -51,10 +51,8 @@ test("a line that would get longer than a row stays as it was, and the user is t
   dispatch({ type: "mergeIntoPrevious", id: "b" })
   const pasted = { content: [...half, ...half] }
   dispatch({ type: "paste", id: "a", before: half, after: [], blocks: [line("c"), pasted] })
-  const chinese = { content: [{ type: "text", text: "字".repeat(longestValue / 2) }] } as const
-  dispatch({ type: "paste", id: "a", before: half, after: [], blocks: [line("c"), chinese] })
   expect(getState().trees).toBe(trees)
-  expect(toasts).toEqual(Array(3).fill(translate("errors.textTooLong")))
+  expect(toasts).toEqual([translate("errors.textTooLong"), translate("errors.textTooLong")])
   setToaster(null)
 })
 
