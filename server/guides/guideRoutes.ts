@@ -4,7 +4,7 @@ import { textToContent } from "#model/content/contentText.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { languageOfAccount, type Texts, textIn } from "../accounts/accountLanguage.ts"
-import { commitTogether } from "../fairness/groupCommit.ts"
+import { commitInSteps, type Steps } from "../fairness/groupCommit.ts"
 import type { Route } from "../http/exchange.ts"
 import { failure, json } from "../http/reply.ts"
 import { languagesOf } from "../http/requestHead.ts"
@@ -33,7 +33,12 @@ const noteBlocks = (guide: GuideTexts, language: Language): BlockSpec[] => {
   return [...(guide.intro ?? []).map(line), ...steps, ...(guide.outro ?? []).map(line)]
 }
 
-const writeNote = (store: Store, userId: string, guide: GuideTexts, language: Language): string => {
+function* writeNote(
+  store: Store,
+  userId: string,
+  guide: GuideTexts,
+  language: Language,
+): Steps<string> {
   const objectId = randomUUID()
   const note = {
     id: objectId,
@@ -43,7 +48,7 @@ const writeNote = (store: Store, userId: string, guide: GuideTexts, language: La
     changedAt: new Date().toISOString(),
   }
   const lines = importedLines(objectId, noteBlocks(guide, language), () => undefined)
-  writeNotes(store, userId, {
+  yield* writeNotes(store, userId, {
     jobId: null,
     spaceId: spacesOfUser(store, userId)[0]!,
     notes: [note],
@@ -57,28 +62,27 @@ const isThere = (store: Store, userId: string, objectId: unknown): objectId is s
   findOwnRow(store, userId, "objects", objectId)?.deleted_at === null
 
 /** Opens the guide's note, or makes a new one if the account has none or has deleted it. */
-const startGuide = (store: Store, userId: string, guide: GuideTexts, preferred: string[]) =>
-  store.transaction(() => {
-    const rows = progressRows(store, userId, guide.id)
-    const known = rows.map(row => row.object_id).find(id => isThere(store, userId, id))
-    const objectId =
-      known ?? writeNote(store, userId, guide, languageOfAccount(store, userId, preferred))
-    const now = new Date().toISOString()
-    const row = rows[0] ?? {
-      ...emptyRow("user_guides", randomUUID()),
-      user_id: userId,
-      guide_id: guide.id,
-      steps: "{}",
-      created_at: now,
-    }
-    writeProgress(store, {
-      ...row,
-      object_id: objectId,
-      seen_at: row.seen_at ?? now,
-      started_at: row.started_at ?? now,
-    })
-    return { objectId, created: known === undefined }
+function* startGuide(store: Store, userId: string, guide: GuideTexts, preferred: string[]) {
+  const rows = progressRows(store, userId, guide.id)
+  const known = rows.map(row => row.object_id).find(id => isThere(store, userId, id))
+  const objectId =
+    known ?? (yield* writeNote(store, userId, guide, languageOfAccount(store, userId, preferred)))
+  const now = new Date().toISOString()
+  const row = rows[0] ?? {
+    ...emptyRow("user_guides", randomUUID()),
+    user_id: userId,
+    guide_id: guide.id,
+    steps: "{}",
+    created_at: now,
+  }
+  writeProgress(store, {
+    ...row,
+    object_id: objectId,
+    seen_at: row.seen_at ?? now,
+    started_at: row.started_at ?? now,
   })
+  return { objectId, created: known === undefined }
+}
 
 export const guideRoutes: readonly Route[] = [
   {
@@ -88,8 +92,8 @@ export const guideRoutes: readonly Route[] = [
     handle: async ({ request, store, account, params }) => {
       const guide = guideTexts.find(({ id, landing }) => id === params.id && landing.kind === "doc")
       if (!guide) throw failure(404, "not_found")
-      const start = () => startGuide(store, account.id, guide, languagesOf(request))
-      return json(await commitTogether(store, account.id, start))
+      const steps = startGuide(store, account.id, guide, languagesOf(request))
+      return json(await commitInSteps(store, account.id, steps))
     },
   },
 ]

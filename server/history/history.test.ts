@@ -192,7 +192,7 @@ test("what a device typed without knowing of the restoring is set aside", () => 
   expect(a.read("blocks", "two")?.content).toBe(textContent("two"))
 
   const [aside] = conflictsOf(server.store, "note")
-  takeConflict(server.store, server.account, aside!)
+  finish(takeConflict(server.store, server.account, aside!))
   expect(a.download().read("blocks", "two")?.content).toBe(textContent("zwei drei"))
   expect([...conflictsOf(server.store, "note")]).toEqual([])
 })
@@ -213,8 +213,25 @@ test("a version that was set aside brings back a block that is gone by now", () 
   a.type("under", "a's").sync()
   b.type("under", "b's").sync()
   a.download().remove("blocks", "one").remove("blocks", "under").sync()
-  takeConflict(server.store, server.account, [...conflictsOf(server.store, "note")][0]!)
+  finish(takeConflict(server.store, server.account, [...conflictsOf(server.store, "note")][0]!))
   expect(outline(a.download(), "note")).toEqual(["b's", "three", "two"])
+})
+
+test("a title that was set aside can only be taken while no other note has it", () => {
+  a.update("objects", "note", { title: "One" }).sync()
+  b.update("objects", "note", { title: "Two" }).sync()
+  a.download().update("objects", "other", { title: "Two" }).sync()
+  const titleOf = (id: string) => server.store.readRow("objects", id)?.title
+  const take = () => {
+    const [aside] = conflictsOf(server.store, "note")
+    finish(takeConflict(server.store, server.account, aside!))
+  }
+  expect(take).toThrow()
+  expect(titleOf("note")).toBe("One")
+  a.update("objects", "other", { title: "Three" }).sync()
+  take()
+  expect(titleOf("note")).toBe("Two")
+  expect([...conflictsOf(server.store, "note")]).toEqual([])
 })
 
 test("of two versions that are taken one after the other the first can be had back", () => {
@@ -223,7 +240,7 @@ test("of two versions that are taken one after the other the first can be had ba
   b.type("two", "b's").sync()
   c.type("two", "c's").sync()
   for (const conflict of conflictsOf(server.store, "note")) {
-    takeConflict(server.store, server.account, conflict)
+    finish(takeConflict(server.store, server.account, conflict))
   }
   const texts = points().map(({ id }) => {
     const { blocks } = finish(noteAfterPoint(server.store, "note", id))

@@ -1,7 +1,7 @@
 import type { HistoryPoint } from "#exchange/historyPoint.ts"
 import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { commitInSteps, commitTogether, type Steps } from "../fairness/groupCommit.ts"
+import { commitInSteps, type Steps } from "../fairness/groupCommit.ts"
 import { ownerOf } from "../fairness/owners.ts"
 import { answerInTurn, type TakeBreak } from "../fairness/turns.ts"
 import type { Route, SignedInExchange } from "../http/exchange.ts"
@@ -145,6 +145,12 @@ const requireConflict = (exchange: SignedInExchange): Conflict => {
   return conflict
 }
 
+function* settlement(exchange: SignedInExchange): Steps<void> {
+  const conflict = requireConflict(exchange)
+  requireLive(exchange)
+  yield* takeConflict(exchange.store, exchange.account, conflict)
+}
+
 const note = { id: "objects" } as const
 
 /** The handler itself looks for the conflict, among those of the note. */
@@ -198,11 +204,7 @@ export const historyRoutes: readonly Route[] = [
     names: ofNote,
     handle: async exchange => {
       const { store, account } = exchange
-      await commitTogether(store, account.id, () => {
-        const conflict = requireConflict(exchange)
-        requireLive(exchange)
-        takeConflict(store, account, conflict)
-      })
+      await commitInSteps(store, account.id, settlement(exchange))
       return json({})
     },
   },

@@ -5,7 +5,7 @@ import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
-import { finish, type Steps } from "../fairness/groupCommit.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import { failure } from "../http/reply.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -15,7 +15,13 @@ import { type Conflict, dropConflict } from "../upload/conflicts.ts"
 import { emptyRow, readBlocks, storedBlocks } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
-import { createUpload, isRowThere, pickColumns, type Upload } from "../upload/uploadSession.ts"
+import {
+  AtomicRefusal,
+  createUpload,
+  isRowThere,
+  pickColumns,
+  type Upload,
+} from "../upload/uploadSession.ts"
 import { type HistoryKind, type PastRow, restoringClient, rowsAfterPoint } from "./historyPoints.ts"
 
 /** A stored `HistoryPoint`. The note can be restored as it was right after it. */
@@ -154,12 +160,16 @@ function* restoreBlocks(upload: Upload, object: Row, past: PastNote["blocks"]): 
   }
 }
 
-const startUpload = (store: Store, account: Account, historyKind: "restore" | "edit"): Upload =>
+const startUpload = (
+  store: Store,
+  account: Account,
+  options: Pick<Upload, "historyKind" | "atomic">,
+): Upload =>
   createUpload({
     store,
     clientId: restoringClient,
     now: new Date().toISOString(),
-    historyKind,
+    ...options,
     ...accountSpaces(store, account.id),
   })
 
@@ -171,7 +181,7 @@ export function* restoreNote(
   pointId: number,
 ): Steps<{ readonly titleKept: boolean }> {
   const past = yield* noteAfterPoint(store, objectId, pointId)
-  const upload = startUpload(store, account, "restore")
+  const upload = startUpload(store, account, { historyKind: "restore", atomic: false })
   const object = upload.rows.read("objects", objectId)!
   writeObject(upload, object, pickColumns(past.object, headColumns))
   yield* restoreBlocks(upload, object, past.blocks)
@@ -187,24 +197,26 @@ const withProperties = (object: Row, changes: Conflict["changes"]): Values => {
 }
 
 /** Replaces the present text or properties by those of a conflict. The history keeps the present ones. */
-export const takeConflict = (store: Store, account: Account, conflict: Conflict): void =>
-  store.transaction(() => {
-    const { objectId, rowId, changes } = conflict
-    const upload = startUpload(store, account, "edit")
-    const { rows } = upload
-    const block = rows.read("blocks", rowId)
-    if (block) {
-      const back: Values = isRowThere(block) ? {} : { object_id: objectId, deleted_at: null }
-      rows.write("blocks", { ...block, ...(changes as Values), ...back, id: rowId })
-    } else {
-      const object = rows.read("objects", objectId)!
-      writeObject(upload, object, withProperties(object, changes))
-    }
-    finish(settleUpload(upload))
-    // If the title can't be restored, nothing of the conflict is.
-    if (isTitleRefused(upload)) throw failure(409, "restore_rejected")
-    dropConflict(store, conflict.id)
-  })
+export function* takeConflict(store: Store, account: Account, conflict: Conflict): Steps<void> {
+  const { objectId, rowId, changes } = conflict
+  // If the title can't be restored, nothing of the conflict is.
+  const upload = startUpload(store, account, { historyKind: "edit", atomic: true })
+  const { rows } = upload
+  const block = rows.read("blocks", rowId)
+  if (block) {
+    const back: Values = isRowThere(block) ? {} : { object_id: objectId, deleted_at: null }
+    rows.write("blocks", { ...block, ...(changes as Values), ...back, id: rowId })
+  } else {
+    const object = rows.read("objects", objectId)!
+    writeObject(upload, object, withProperties(object, changes))
+  }
+  try {
+    yield* settleUpload(upload)
+  } catch (error) {
+    throw error instanceof AtomicRefusal ? failure(409, "restore_rejected") : error
+  }
+  dropConflict(store, conflict.id)
+}
 
 /** Deletes points that are older than `historyRetentionDays`, a few at a time. */
 export const pruneHistory = (store: Store, at: Date): void => {

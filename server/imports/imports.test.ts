@@ -12,13 +12,14 @@ import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { folderOf, uploadPackage, zipOf } from "../../harness/importPackages.ts"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
+import { finish } from "../fairness/groupCommit.ts"
 import type { Row } from "../store/buckets.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
 import { importedLines } from "./importedLines.ts"
 import { partBytes } from "./importJobs.ts"
 import { resumeImports } from "./runImport.ts"
-import { writeNotes, writeNotesInSteps } from "./writeNotes.ts"
+import { writeNotes } from "./writeNotes.ts"
 
 let server: TestServer
 
@@ -872,7 +873,7 @@ test("an id behind the name of a file or folder is no part of it, and its lines 
   const [spaceId = ""] = spacesOfUser(server.store!, ann.id)
   const tag = { id: randomUUID(), title: trip!, classId: classIds.tag, properties: {} }
   const notes = [{ ...tag, changedAt: new Date(0).toISOString() }]
-  writeNotes(server.store!, ann.id, { jobId: null, spaceId, notes, bodies: [] })
+  finish(writeNotes(server.store!, ann.id, { jobId: null, spaceId, notes, bodies: [] }))
   // Such an application gives each of its exports another name.
   for (const name of ["x.zip", "x.zip", "y.zip"]) {
     await importAll(ann, "obsidian", folder, name)
@@ -946,10 +947,10 @@ test("a long note of which only the first lines were written comes whole with th
   const [spaceId = ""] = spacesOfUser(store, ann.id)
   const lines = importedLines(id, specs, () => undefined)
   const batch = { jobId: "job", spaceId, notes: [note], bodies: [{ objectId: id, lines }] }
-  const steps = writeNotesInSteps(store, ann.id, batch)
+  const steps = writeNotes(store, ann.id, batch)
   while (bodyOf(id).length === 0) store.transaction(() => steps.next())
   expect(bodyOf(id).length).toBeLessThan(texts.length)
-  writeNotes(store, ann.id, batch)
+  finish(writeNotes(store, ann.id, batch))
   expect(bodyOf(id)).toEqual(texts.map(text => `text ${text}`))
 })
 

@@ -14,7 +14,7 @@ import {
   writePlainRows,
   writeUnsent,
 } from "./writeLibrary.ts"
-import { type ImportBatch, writeNotesInSteps } from "./writeNotes.ts"
+import { type ImportBatch, writeNotes } from "./writeNotes.ts"
 
 export const createServerCalls = (store: Store, job: StoredJob, spaceId: string) => {
   const { id: jobId, userId } = job
@@ -28,7 +28,7 @@ export const createServerCalls = (store: Store, job: StoredJob, spaceId: string)
     keepImages: (images: Parameters<typeof keepImages>[3]) =>
       commitTogether(store, userId, () => keepImages(store, spaceId, job, images)),
     writeNotes: (batch: Omit<ImportBatch, "jobId" | "spaceId">) =>
-      write(writeNotesInSteps(store, userId, { jobId, spaceId, ...batch })),
+      write(writeNotes(store, userId, { jobId, spaceId, ...batch })),
     writeLibraryObjects: (batch: readonly LibraryObject[]) =>
       write(writeLibraryObjects(target, batch)),
     writeLibraryLines: (batch: readonly LibraryLine[]) => write(writeLibraryLines(target, batch)),

@@ -3,7 +3,7 @@
 import { sameStored } from "#exchange/mergeRow.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
-import { finish, type Steps } from "../fairness/groupCommit.ts"
+import type { Steps } from "../fairness/groupCommit.ts"
 import { importClient, textWriterOf } from "../history/historyPoints.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
@@ -148,7 +148,7 @@ const writeLinked = (upload: Upload, batch: ImportBatch): void => {
  * Writes a batch of imported notes in steps. If the server ends in between, the import begins again and
  * writes the missing notes.
  */
-export function* writeNotesInSteps(store: Store, userId: string, batch: ImportBatch): Steps<void> {
+export function* writeNotes(store: Store, userId: string, batch: ImportBatch): Steps<void> {
   const upload = createUpload({
     store,
     clientId: importClient,
@@ -169,7 +169,3 @@ export function* writeNotesInSteps(store: Store, userId: string, batch: ImportBa
   yield* settleUpload(upload)
   for (const [fileId, brought] of files) keepLastImport(store, fileId, brought)
 }
-
-/** Writes all notes in one go, or none of them. */
-export const writeNotes = (store: Store, userId: string, batch: ImportBatch): void =>
-  store.transaction(() => finish(writeNotesInSteps(store, userId, batch)))
