@@ -2,6 +2,7 @@ import { chmodSync, mkdtempSync, rmSync, statSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { expect, test } from "vitest"
+import { conflictsOf } from "../upload/conflicts.ts"
 import { openStore } from "./openStore.ts"
 
 test("a database of an earlier version gets the columns that have come since", () => {
@@ -20,6 +21,30 @@ test("a database of an earlier version gets the columns that have come since", (
   store.writeRow("official_templates", row)
   expect(store.readRow("official_templates", "t")).toMatchObject(row)
   store.close()
+  rmSync(folder, { recursive: true })
+})
+
+test("conflicts of an earlier version stay in their notes", () => {
+  const folder = mkdtempSync(join(tmpdir(), "morvi-store-"))
+  const old = openStore(folder)
+  old.db.exec(`
+    DROP TABLE conflicts;
+    CREATE TABLE conflicts (
+      id TEXT PRIMARY KEY, object_id TEXT NOT NULL, row_id TEXT NOT NULL, client_id TEXT NOT NULL,
+      at TEXT NOT NULL, changes TEXT NOT NULL
+    ) WITHOUT ROWID;
+    CREATE INDEX conflicts_object ON conflicts (object_id);
+    INSERT INTO conflicts VALUES ('c', 'note', 'line', 'phone', '2026', '{"content":"[]"}');
+  `)
+  old.close()
+
+  for (const run of ["first", "second"]) {
+    const store = openStore(folder)
+    const kept = [...conflictsOf(store, "note")]
+    expect(kept, run).toMatchObject([{ id: "c", rowId: "line", changes: { content: "[]" } }])
+    expect(store.db.prepare("SELECT rowid FROM conflicts").all(), run).toHaveLength(1)
+    store.close()
+  }
   rmSync(folder, { recursive: true })
 })
 

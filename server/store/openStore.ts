@@ -14,6 +14,7 @@ import {
   accountSchema,
   historySchema,
   importSchema,
+  upgradeConflicts,
   upgradeHistory,
   upgradeSessions,
   uploadSchema,
@@ -60,6 +61,7 @@ const prepareTables = (db: Database.Database): void => {
   db.pragma("cache_size = -65536")
   addNewColumns(db)
   upgradeHistory(db)
+  upgradeConflicts(db)
   upgradeSessions(db)
   db.exec(schema + rowStoreSchema + accountSchema + uploadSchema + importSchema + historySchema)
   db.prepare("INSERT OR IGNORE INTO meta (key, value) VALUES ('database_id', ?)").run(randomUUID())

@@ -20,6 +20,29 @@ export const upgradeSessions = (db: Database): void => {
   }
 }
 
+const conflicts = `
+  -- Values that gave way to another device's, until the user restores or discards them. They have row ids,
+  -- since SQLite would otherwise read many long texts to find one.
+  CREATE TABLE IF NOT EXISTS conflicts (
+    id TEXT PRIMARY KEY, object_id TEXT NOT NULL, row_id TEXT NOT NULL, client_id TEXT NOT NULL,
+    at TEXT NOT NULL, changes TEXT NOT NULL
+  );
+`
+
+/** Gives row ids to the conflicts in databases of builds before 3 January 2027. */
+export const upgradeConflicts = (db: Database): void => {
+  const sql = db.prepare("SELECT sql FROM sqlite_schema WHERE name = 'conflicts'").pluck().get()
+  if (!String(sql).includes("WITHOUT ROWID")) return
+  db.transaction(() =>
+    db.exec(`
+      ALTER TABLE conflicts RENAME TO old_conflicts;
+      ${conflicts}
+      INSERT INTO conflicts SELECT id, object_id, row_id, client_id, at, changes FROM old_conflicts;
+      DROP TABLE old_conflicts;
+    `),
+  )()
+}
+
 export const uploadSchema = `
   -- Answers to uploads, for devices that upload the same again because they missed the answer.
   CREATE TABLE IF NOT EXISTS uploads (
@@ -41,11 +64,7 @@ export const uploadSchema = `
     PRIMARY KEY (user_id, row_id)
   ) WITHOUT ROWID;
 
-  -- Values that gave way to another device's, until the user restores or discards them.
-  CREATE TABLE IF NOT EXISTS conflicts (
-    id TEXT PRIMARY KEY, object_id TEXT NOT NULL, row_id TEXT NOT NULL, client_id TEXT NOT NULL,
-    at TEXT NOT NULL, changes TEXT NOT NULL
-  ) WITHOUT ROWID;
+  ${conflicts}
   CREATE INDEX IF NOT EXISTS conflicts_object ON conflicts (object_id);
   CREATE INDEX IF NOT EXISTS conflicts_row ON conflicts (row_id);
 

@@ -31,26 +31,35 @@ interface StoredConflict {
   readonly changes: string
 }
 
+/** The place of a stored text, and its length in bytes. */
+interface Stored<Place> {
+  readonly place: Place
+  readonly size: number
+}
+
 const statements = perStore(({ db }) => ({
   ofObject: db
     .prepare<[string], string>("SELECT id FROM conflicts WHERE object_id = ? ORDER BY at DESC, id")
     .pluck(),
   one: db.prepare<[string], StoredConflict>("SELECT * FROM conflicts WHERE id = ?"),
   // A row has few versions of one device, since further edits are added to the earlier version.
-  ofRow: db.prepare<[string, string], StoredConflict>(
-    "SELECT * FROM conflicts WHERE row_id = ? AND client_id = ? ORDER BY at DESC LIMIT 20",
+  ofRow: db.prepare<[string, string], Stored<string>>(
+    `SELECT id AS place, octet_length(changes) AS size FROM conflicts
+     WHERE row_id = ? AND client_id = ? ORDER BY at DESC LIMIT 20`,
   ),
   write: db.prepare<[string, string, string, string, string, string]>(
     `INSERT OR REPLACE INTO conflicts (id, object_id, row_id, client_id, at, changes)
      VALUES (?, ?, ?, ?, ?, ?)`,
   ),
   drop: db.prepare<[string]>("DELETE FROM conflicts WHERE id = ?"),
-  refused: db
-    .prepare<[string, string, string], string>(
-      `SELECT payload FROM rejected_changes
-      WHERE operation_id BETWEEN ? || ':' AND ? || ';' AND table_name = 'atomic'
-        AND instr(payload, ?) > 0
-      ORDER BY created_at DESC LIMIT 5`,
+  refused: db.prepare<[string, string], Stored<number>>(
+    `SELECT rowid AS place, octet_length(payload) AS size FROM rejected_changes
+     WHERE operation_id BETWEEN ? || ':' AND ? || ';' AND table_name = 'atomic'
+     ORDER BY rowid DESC LIMIT 100`,
+  ),
+  refusedWith: db
+    .prepare<[number, string], string>(
+      "SELECT payload FROM rejected_changes WHERE rowid = ? AND instr(payload, ?) > 0",
     )
     .pluck(),
   moveRow: db.prepare<[string, string]>("UPDATE conflicts SET object_id = ? WHERE row_id = ?"),
@@ -77,6 +86,27 @@ export function* conflictsOf(store: Store, objectId: string): Generator<Conflict
     if (conflict) yield conflict
   }
 }
+
+/** In bytes. */
+const mostRead = 4_000_000
+
+/**
+ * The places of the latest texts, as far as they can be read while others wait. A device writes on in one of its
+ * latest versions.
+ */
+const latest = <Place>(texts: readonly Stored<Place>[]): Place[] => {
+  let total = 0
+  return texts
+    .filter(({ size }, index) => (total += size) <= mostRead || index === 0)
+    .map(({ place }) => place)
+}
+
+/** The latest versions of a row that a device wrote and that gave way. */
+const versionsOf = (
+  store: Store,
+  { rowId, clientId }: Pick<Conflict, "rowId" | "clientId">,
+): Conflict[] =>
+  latest(statements(store).ofRow.all(rowId, clientId)).map(id => readConflict(store, id)!)
 
 type Changes = Conflict["changes"]
 
@@ -113,18 +143,19 @@ const valueAt = (values: Changes | undefined, [column, property]: ValuePath): un
  */
 export const valuesFromAside = (
   store: Store,
-  { rowId, clientId }: Pick<Conflict, "rowId" | "clientId">,
+  row: Pick<Conflict, "rowId" | "clientId">,
 ): ((path: ValuePath, value: unknown) => boolean) => {
   /** Read once, since an edit can have thousands of values. */
   let versions: readonly (Changes | undefined)[] | null = null
   const readVersions = () => {
+    const { rowId, clientId } = row
     const sql = statements(store)
-    const refused = sql.refused
-      .all(clientId, clientId, rowId)
+    const refused = latest(sql.refused.all(clientId, clientId))
+      .flatMap(place => sql.refusedWith.get(place, rowId) ?? [])
       .flatMap(payload => (JSON.parse(payload) as RefusedUnit).ops)
       .filter(({ id }) => id === rowId)
     return [
-      ...sql.ofRow.all(rowId, clientId).map(row => fromStored(row).changes),
+      ...versionsOf(store, row).map(({ changes }) => changes),
       ...refused.map(({ data }) => data),
     ]
   }
@@ -144,20 +175,16 @@ export const setAside = (
   version: Omit<Conflict, "id">,
   before: Changes = {},
 ): void => {
-  const sql = statements(store)
-  const earlier = sql.ofRow
-    .all(version.rowId, version.clientId)
-    .map(fromStored)
-    .find(
-      ({ changes }) =>
-        // An interrupted upload comes again.
-        sameValue(changes, version.changes) || isContinued(changes, version.changes, before),
-    )
+  const earlier = versionsOf(store, version).find(
+    ({ changes }) =>
+      // An interrupted upload comes again.
+      sameValue(changes, version.changes) || isContinued(changes, version.changes, before),
+  )
   const changes = { ...earlier?.changes, ...version.changes }
   if (isRecord(earlier?.changes.properties) && isRecord(version.changes.properties)) {
     changes.properties = { ...earlier.changes.properties, ...version.changes.properties }
   }
-  sql.write.run(
+  statements(store).write.run(
     earlier?.id ?? randomUUID(),
     version.objectId,
     version.rowId,
