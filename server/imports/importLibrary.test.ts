@@ -39,18 +39,22 @@ const exported = async (account: TestAccount): Promise<Buffer> => {
   return Buffer.from(await answer.arrayBuffer())
 }
 
-const importInto = async (account: TestAccount, content: Buffer): Promise<void> => {
+const importInto = async (
+  account: TestAccount,
+  content: Buffer,
+  error: string | null = null,
+): Promise<void> => {
   const send = (path: string, init: RequestInit) =>
     fetch(server.url + path, { ...init, headers: { ...init.headers, cookie: account.cookie } })
   const id = await uploadPackage(send, { source: "plenk-os", fileName: "library.zip", content })
-  const reach = (status: string) =>
+  const reach = (status: string, error: string | null = null) =>
     vi.waitFor(() => {
       const row = server.store!.readRow("import_jobs", id)
-      expect([row?.status, row?.error]).toEqual([status, null])
+      expect([row?.status, row?.error]).toEqual([status, error])
     }, 30_000)
   await reach("ready")
   await answerOf(account, `/api/imports/${id}/confirm`)
-  await reach("done")
+  await (error === null ? reach("done") : reach("failed", error))
 }
 
 /** The whole library of an account, with titles and texts instead of ids. */
@@ -420,4 +424,15 @@ test("a change in a package that doesn't know what stands here replaces nothing"
   const lines = unsent.map(each => JSON.stringify(each)).join("\n")
   await importInto(account, await zipOf({ ...files, "data/unsent.jsonl": lines }))
   expect(notesOf(account)).toEqual(["Start: mine"])
+})
+
+test("a line that is longer than any in a library doesn't get in", async () => {
+  const account = await createAccount(server, "Sue", "en")
+  const files = Object.fromEntries(await unzip(await exported(account)))
+  const [first = ""] = String(files["data/blocks.jsonl"]).split("\n")
+  const content = [{ type: "text", text: "字".repeat(4_500_000) }]
+  const line = JSON.stringify({ ...JSON.parse(first), id: randomUUID(), content })
+  const blocks = { "data/blocks.jsonl": `${first}\n${line}` }
+  await importInto(account, await zipOf({ ...files, ...blocks }), "too_big_to_process")
+  expect(notesOf(account)).toEqual(["Home: "])
 })

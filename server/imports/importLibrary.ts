@@ -39,8 +39,8 @@ const mimeOf = (bytes: Buffer, known: string | undefined): string => {
   return sniffImageMime(bytes) ?? (isScene ? sceneMime : "application/octet-stream")
 }
 
-/** The largest batch, in characters. The server writes a batch in one go, while other requests wait. */
-const mostCharacters = 4 * 1024 ** 2
+/** The largest batch, in characters. The server reads a batch in one go, while other requests wait. */
+const mostCharacters = 1024 ** 2
 
 const lengthOf = ({ values, before }: RowOp): number =>
   [...Object.values(values), ...Object.values(before)].reduce<number>(

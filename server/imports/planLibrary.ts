@@ -17,6 +17,7 @@ import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import { checkRowOp, type RowOp, readRowJson, type Values } from "../upload/checkRowOp.ts"
+import { isRowTooLong } from "../upload/refusedChanges.ts"
 import {
   isObjectLive,
   isObjectThere,
@@ -27,6 +28,7 @@ import {
 import { importedId } from "./importNames.ts"
 import { type LibraryFiles, sortBlocksTopDown } from "./libraryFiles.ts"
 import { type FindId, withNewIds } from "./newIds.ts"
+import { PackageRefused } from "./openPackage.ts"
 import type { ReadStore } from "./readStore.ts"
 
 type Json = Readonly<Record<string, unknown>>
@@ -222,7 +224,16 @@ export const planLibrary = async (store: ReadStore, spaceId: string, files: Libr
 
 type LibraryPlan = Awaited<ReturnType<typeof planLibrary>>
 
-/** A row of the package as an upload, which is checked like one from a device. Null if it breaks a rule. */
+/** Checks a change like one from a device. Null if it breaks a rule. */
+const checked = (change: object): RowOp | null => {
+  const op = checkRowOp(change, 0)
+  if (typeof op === "string") return null
+  // No library has such rows. Left out, their text would be missing without a word.
+  if ([op.values, op.before].some(isRowTooLong)) throw new PackageRefused("too_big_to_process")
+  return op
+}
+
+/** A row of the package as an upload. */
 const opOf = (
   { spaceId, idOf }: LibraryPlan,
   table: Exclude<keyof typeof packageTables, "object_redirects">,
@@ -236,8 +247,7 @@ const opOf = (
     const isJsonValue = value !== undefined && json.includes(column)
     data[column] = isJsonValue ? JSON.stringify(withNewIds(value, idOf)) : value
   }
-  const op = checkRowOp({ op: "PUT", table, id, data: { ...data, space_id: spaceId } }, 0)
-  return typeof op === "string" ? null : op
+  return checked({ op: "PUT", table, id, data: { ...data, space_id: spaceId } })
 }
 
 const timesOf = (row: Json): Values =>
@@ -369,8 +379,8 @@ export async function* unsentToWrite(plan: LibraryPlan): AsyncGenerator<UnsentCh
       ...withNewIdsInside(plan, type, data, names),
       __before: withNewIdsInside(plan, type, before, names),
     }
-    const op = checkRowOp({ op: "PATCH", table: type, id: here, data: change }, 0)
-    if (typeof op !== "string") yield { op, mark }
+    const op = checked({ op: "PATCH", table: type, id: here, data: change })
+    if (op) yield { op, mark }
   }
 }
 
