@@ -28,6 +28,8 @@ test("conflicts of an earlier version stay in their notes", () => {
   const folder = mkdtempSync(join(tmpdir(), "morvi-store-"))
   const old = openStore(folder)
   old.db.exec(`
+    DROP TABLE dated_duplicates;
+    CREATE TABLE dated_duplicates (object_id TEXT PRIMARY KEY, due_at TEXT NOT NULL) WITHOUT ROWID;
     DROP TABLE conflicts;
     CREATE TABLE conflicts (
       id TEXT PRIMARY KEY, object_id TEXT NOT NULL, row_id TEXT NOT NULL, client_id TEXT NOT NULL,

@@ -15,6 +15,7 @@ import {
   historySchema,
   importSchema,
   upgradeConflicts,
+  upgradeDuplicates,
   upgradeHistory,
   upgradeSessions,
   uploadSchema,
@@ -62,6 +63,7 @@ const prepareTables = (db: Database.Database): void => {
   addNewColumns(db)
   upgradeHistory(db)
   upgradeConflicts(db)
+  upgradeDuplicates(db)
   upgradeSessions(db)
   db.exec(schema + rowStoreSchema + accountSchema + uploadSchema + importSchema + historySchema)
   db.prepare("INSERT OR IGNORE INTO meta (key, value) VALUES ('database_id', ?)").run(randomUUID())

@@ -43,6 +43,15 @@ export const upgradeConflicts = (db: Database): void => {
   )()
 }
 
+/**
+ * Drops the duplicates in databases of builds before 3 January 2027, which lack their spaces. The server finds
+ * them again when it starts.
+ */
+export const upgradeDuplicates = (db: Database): void => {
+  const columns = db.prepare("SELECT name FROM pragma_table_info('dated_duplicates')").pluck().all()
+  if (columns.length > 0 && !columns.includes("space_id")) db.exec("DROP TABLE dated_duplicates")
+}
+
 export const uploadSchema = `
   -- Answers to uploads, for devices that upload the same again because they missed the answer.
   CREATE TABLE IF NOT EXISTS uploads (
@@ -81,8 +90,9 @@ export const uploadSchema = `
 
   -- Further notes of a day or period, which are soon merged into the first one.
   CREATE TABLE IF NOT EXISTS dated_duplicates (
-    object_id TEXT PRIMARY KEY, due_at TEXT NOT NULL
+    object_id TEXT PRIMARY KEY, space_id TEXT NOT NULL, due_at TEXT NOT NULL
   ) WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS dated_duplicates_due ON dated_duplicates (space_id, due_at);
 
   -- The keys of the titles and aliases in each space, up to a version of its objects.
   CREATE TABLE IF NOT EXISTS object_names (

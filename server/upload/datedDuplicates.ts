@@ -24,6 +24,9 @@ import { createUpload, isObjectLive, pickColumns, type Upload } from "./uploadSe
 const quietMs = 3000
 const retryMs = 3_600_000
 
+/** How many notes are merged at a time. Each space has an equal share. */
+const mostAtOnce = 30
+
 /** SQL for the date or period of a note. Null if its properties can't be read. */
 const dateIn = (key: "date" | "period"): string =>
   `CASE WHEN json_valid(properties) THEN json_extract(properties, '$.${key}') END`
@@ -48,13 +51,13 @@ const statements = perStore(({ db }) => {
       .pluck()
   return {
     ofDate: { date: findAll("date"), period: findAll("period") },
-    watch: db.prepare<[string, string]>(
-      "INSERT OR REPLACE INTO dated_duplicates (object_id, due_at) VALUES (?, ?)",
+    watch: db.prepare<[string, string, string]>(
+      "INSERT OR REPLACE INTO dated_duplicates (object_id, space_id, due_at) VALUES (?, ?, ?)",
     ),
     watchAll: db.prepare(
-      `INSERT OR IGNORE INTO dated_duplicates (object_id, due_at)
-       SELECT id, '' FROM (
-         SELECT id, row_number() OVER (
+      `INSERT OR IGNORE INTO dated_duplicates (object_id, space_id, due_at)
+       SELECT id, space_id, '' FROM (
+         SELECT id, space_id, row_number() OVER (
            PARTITION BY space_id, class_id, coalesce(${dateIn("date")}, ${dateIn("period")})
            ORDER BY created_at, id
          ) AS place
@@ -63,15 +66,28 @@ const statements = perStore(({ db }) => {
            .join(", ")}) AND deleted_at IS NULL AND purged_at IS NULL
        ) WHERE place > 1`,
     ),
-    // Takes one note of each space before the second ones. Notes with unreadable properties would damage
-    // the first note. `CROSS` keeps SQLite from going through the objects of all accounts.
-    due: db.prepare<[string], { id: string; owner: string }>(
-      `SELECT objects.id, created_by AS owner FROM dated_duplicates
-         CROSS JOIN objects ON objects.id = object_id JOIN spaces ON spaces.id = space_id
-         WHERE due_at <= ? AND json_valid(properties)
-         ORDER BY row_number() OVER (PARTITION BY space_id ORDER BY due_at)
-         LIMIT 30`,
+    // Goes from space to space, since one can have a million duplicates.
+    dueSpaces: db.prepare<[string], { spaceId: string; owner: string }>(
+      `WITH RECURSIVE watched (space_id) AS (
+         SELECT min(space_id) FROM dated_duplicates
+         UNION ALL
+         SELECT (SELECT min(space_id) FROM dated_duplicates WHERE space_id > watched.space_id)
+         FROM watched WHERE space_id NOT NULL
+       )
+       SELECT spaces.id AS spaceId, created_by AS owner
+       FROM watched CROSS JOIN spaces ON spaces.id = watched.space_id
+       WHERE (SELECT min(due_at) FROM dated_duplicates WHERE space_id = spaces.id) <= ?
+       ORDER BY random() LIMIT ${mostAtOnce}`,
     ),
+    // Notes with unreadable properties would damage the first note.
+    due: db
+      .prepare<[string, string, number], string>(
+        `SELECT objects.id FROM dated_duplicates AS watched
+           CROSS JOIN objects ON objects.id = watched.object_id
+           WHERE watched.space_id = ? AND due_at <= ? AND json_valid(properties)
+           ORDER BY due_at LIMIT ?`,
+      )
+      .pluck(),
     drop: db.prepare<[string]>("DELETE FROM dated_duplicates WHERE object_id = ?"),
     isReferenced: db
       .prepare<[string], number>(
@@ -97,8 +113,8 @@ const notesOfDate = (store: Store, object: Row): string[] => {
   return statements(store).ofDate[key].all(String(object.space_id), classId, date)
 }
 
-const watch = (store: Store, id: string, at: number): void => {
-  statements(store).watch.run(id, new Date(at).toISOString())
+const watch = (store: Store, id: string, spaceId: string, at: number): void => {
+  statements(store).watch.run(id, spaceId, new Date(at).toISOString())
 }
 
 /** Finds the duplicates that were made before this run of the server. */
@@ -115,7 +131,9 @@ export function* watchDuplicates({ rows, store, now }: Upload): Steps<void> {
     const other = notesOfDate(store, after).find(id => id !== after.id)
     if (other === undefined) continue
     // A note from the trash can be the older of both.
-    for (const id of [after.id, other]) watch(store, id, Date.parse(now) + quietMs)
+    for (const id of [after.id, other]) {
+      watch(store, id, String(after.space_id), Date.parse(now) + quietMs)
+    }
   }
 }
 
@@ -202,15 +220,15 @@ function* mergeDuplicate(store: Store, id: string, at: Date): Steps<void> {
   statements(store).drop.run(id)
   const note = store.readRow("objects", id)
   if (!isObjectLive(note)) return
+  const spaceId = String(note.space_id)
   const quietAt = Date.parse(String(note.updated_at)) + quietMs
   if (quietAt > at.getTime()) {
-    watch(store, id, quietAt)
+    watch(store, id, spaceId, quietAt)
     return
   }
   const [first = id] = notesOfDate(store, note)
   if (first === id) return
   const now = at.toISOString()
-  const spaceId = String(note.space_id)
   const spaces = new Set([spaceId])
   const upload = createUpload({ store, userId: "", clientId: "", now, spaces })
   const { rows } = upload
@@ -234,14 +252,22 @@ function* mergeDuplicate(store: Store, id: string, at: Date): Steps<void> {
  * doesn't affect the others.
  */
 export const mergeDuplicates = async (store: Store, at: Date): Promise<void> => {
-  const merge = async ({ id, owner }: { readonly id: string; readonly owner: string }) => {
+  const merge = async (id: string, spaceId: string, owner: string) => {
     try {
       await commitInSteps(store, owner, mergeDuplicate(store, id, at))
     } catch (error) {
       if (!store.db.open) return
       console.error("upkeep", id, error)
-      watch(store, id, at.getTime() + retryMs)
+      watch(store, id, spaceId, at.getTime() + retryMs)
     }
   }
-  await Promise.all(statements(store).due.all(at.toISOString()).map(merge))
+  const now = at.toISOString()
+  const sql = statements(store)
+  const spaces = sql.dueSpaces.all(now)
+  const share = Math.ceil(mostAtOnce / spaces.length)
+  await Promise.all(
+    spaces.flatMap(({ spaceId, owner }) =>
+      sql.due.all(spaceId, now, share).map(id => merge(id, spaceId, owner)),
+    ),
+  )
 }

@@ -198,9 +198,9 @@ test("JSON that the database can't read is refused, and stops nobody's upkeep wh
   owner.note("day3", "2026-01-01", day).sync()
   owner.note("day4", "2026-01-01", day).sync()
   const watch = server.store.db.prepare(
-    "INSERT OR REPLACE INTO dated_duplicates VALUES (?, '2026')",
+    "INSERT OR REPLACE INTO dated_duplicates VALUES (?, ?, '2026')",
   )
-  watch.run("deep")
+  watch.run("deep", den)
   await mergeDuplicates(server.store, new Date(Date.now() + 61_000))
   expect(read("object_redirects", "day2")?.target_id).toBe("day1")
   expect(read("object_redirects", "day4")?.target_id).toBe("day3")

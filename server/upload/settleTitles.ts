@@ -56,9 +56,12 @@ const longestKey = 200
 /** The most aliases of a note that are compared with the names of others. */
 const mostAliases = 500
 
+/** In characters. A longer name counts as it is written: to find its key could take seconds. */
+const longestName = 10_000
+
 /** The key of a name. Tags have their own, so a tag and a note can share a name. */
 const nameKey = (name: string, classId: unknown): string => {
-  const key = titleKey(name)
+  const key = name.length > longestName ? name : titleKey(name)
   const short = key.length > longestKey ? createHash("sha256").update(key).digest("base64") : key
   return classId === classIds.tag && key !== "" ? `# ${short}` : short
 }
@@ -142,10 +145,11 @@ function* createNames({ rows, store }: Upload, spaceId: string) {
 
   /** The highest number that each title got. No lower one is free. */
   const numbers = new Map<string, number>()
-  const freeTitle = (row: Row, title: string): string => {
+  function* freeTitle(row: Row, title: string): Steps<string> {
     const key = nameKey(title, row.class_id)
     let free = title
     for (let n = numbers.get(key) ?? 1; findOther(free, row) !== undefined; numbers.set(key, n)) {
+      yield
       free = `${title} (${++n})`
     }
     return free
@@ -177,7 +181,7 @@ export function* settleTitles(upload: Upload): Steps<void> {
     let renamed: Row
     if (isNew) {
       if (upload.atomic) refuseLate(upload, index, "name_conflict")
-      const title = names.freeTitle(row, object.title)
+      const title = yield* names.freeTitle(row, object.title)
       const properties = JSON.stringify({ ...object.properties, mergeCandidate: clash })
       renamed = { ...row, title, properties }
       upload.outcomes[index] = { ...upload.outcomes[index]!, renamedTo: title }
@@ -185,7 +189,7 @@ export function* settleTitles(upload: Upload): Steps<void> {
       refuseLate(upload, index, "name_conflict")
       const old = String(rows.readStored("objects", id)?.title ?? object.title)
       const isGivenAway = names.findOther(old, row, other => titledBy.has(other)) !== undefined
-      renamed = { ...row, title: isGivenAway ? names.freeTitle(row, old) : old }
+      renamed = { ...row, title: isGivenAway ? yield* names.freeTitle(row, old) : old }
     }
     rows.write("objects", renamed, "server")
     names.add(renamed)
