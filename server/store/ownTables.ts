@@ -49,7 +49,10 @@ export const upgradeConflicts = (db: Database): void => {
  */
 export const upgradeDuplicates = (db: Database): void => {
   const columns = db.prepare("SELECT name FROM pragma_table_info('dated_duplicates')").pluck().all()
-  if (columns.length > 0 && !columns.includes("space_id")) db.exec("DROP TABLE dated_duplicates")
+  if (columns.length === 0) return
+  // An earlier build that ran again in between leaves the space empty.
+  if (columns.includes("space_id")) db.exec("DELETE FROM dated_duplicates WHERE space_id = ''")
+  else db.exec("DROP TABLE dated_duplicates")
 }
 
 export const uploadSchema = `
@@ -90,7 +93,7 @@ export const uploadSchema = `
 
   -- Further notes of a day or period, which are soon merged into the first one.
   CREATE TABLE IF NOT EXISTS dated_duplicates (
-    object_id TEXT PRIMARY KEY, space_id TEXT NOT NULL, due_at TEXT NOT NULL
+    object_id TEXT PRIMARY KEY, space_id TEXT NOT NULL DEFAULT '', due_at TEXT NOT NULL
   ) WITHOUT ROWID;
   CREATE INDEX IF NOT EXISTS dated_duplicates_due ON dated_duplicates (space_id, due_at);
 
