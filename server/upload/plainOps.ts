@@ -97,11 +97,11 @@ const findRow = (upload: Upload, op: RowOp, rule: PlainRule, owner: string): Row
     .get(op.table)!
     .all(owner, ...names)
   const drafted = upload.createdByName.get(JSON.stringify([op.table, owner, ...names]))
-  return (
-    [...stored, ...(drafted === undefined ? [] : [drafted])]
-      .map(id => rows.read(op.table, id))
-      .find(isNamesake) ?? own
-  )
+  for (const id of drafted === undefined ? stored : [...stored, drafted]) {
+    const row = rows.read(op.table, id)
+    if (isNamesake(row)) return row
+  }
+  return own
 }
 
 const rememberName = (

@@ -13,6 +13,7 @@
  * The last rule stands in the server's `blockOps.ts`, where such a line stays or comes back.
  */
 import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
+import type { InlineContent } from "#model/content/inlineContent.ts"
 import { readStoredContent } from "#model/content/storedContent.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
@@ -66,12 +67,17 @@ const withJson: ReadonlySet<string> = new Set(
 const mergedValues: ReadonlySet<string> = new Set(["definition", "value", "steps"])
 
 /** Whether a column has the same meaning in two versions of a row. */
-export const sameColumn = (column: string, a: Value | undefined, b: Value | undefined): boolean => {
+export const sameColumn = (
+  column: string,
+  a: Value | undefined,
+  b: Value | undefined,
+  readContent = readStoredContent,
+): boolean => {
   if ((a ?? null) === (b ?? null)) return true
   if (column === "kind") return (a ?? "text") === (b ?? "text")
   if (column !== "content") return withJson.has(column) && sameStored(a, b)
   // A malformed text equals the content that was made of it when it was read.
-  const repaired = (json: Value | undefined) => readStoredContent(String(json ?? "[]"))
+  const repaired = (json: Value | undefined) => readContent(String(json ?? "[]"))
   return sameValue(repaired(a), repaired(b))
 }
 
@@ -143,6 +149,16 @@ const mergeMembers = (then: unknown, now: unknown, next: unknown): string | null
 const showsText = (kind: Value | undefined): boolean =>
   kindHolds(kind as string | null | undefined, "text", "code", "caption")
 
+/** Reads each content only once. A merge compares three with each other, and long ones take a while. */
+const createContentReader = (): typeof readStoredContent => {
+  const contents = new Map<string, InlineContent>()
+  return json => {
+    const content = contents.get(json) ?? readStoredContent(json)
+    contents.set(json, content)
+    return content
+  }
+}
+
 interface MergedRow<Row> {
   readonly row: Row
   /**
@@ -172,11 +188,14 @@ export const mergeRow = <Row extends object>(
   const [was, yielder, winner] = [base, yielding, winning] as unknown as [Columns, Columns, Columns]
   const row: Record<string, Value> = { ...winner }
   const aside: Record<string, unknown> = {}
+  const readOnce = createContentReader()
+  const isSame = (column: string, one: Columns, other: Columns) =>
+    sameColumn(column, one[column], other[column], readOnce)
   const isChanged = (column: string, side: Columns) =>
-    column in side && !(column in was && sameColumn(column, was[column], side[column]))
+    column in side && !(column in was && isSame(column, was, side))
   const remaining = new Set(
     Object.keys(yielder).filter(
-      column => isChanged(column, yielder) && !sameColumn(column, yielder[column], winner[column]),
+      column => isChanged(column, yielder) && !isSame(column, yielder, winner),
     ),
   )
   const isContested = (column: string) => isChanged(column, winner) && isOthers(column)
@@ -235,7 +254,9 @@ export const mergeRow = <Row extends object>(
       const text = JSON.stringify(mergeValue(old, now, next))
       if (!sameStored(text, winner[column])) row[column] = text
     } else {
-      const merged = withJson.has(column) ? mergeMembers(was[column], winner[column], value) : null
+      // A content is a list, which has no members.
+      const hasMembers = withJson.has(column) && column !== "content"
+      const merged = hasMembers ? mergeMembers(was[column], winner[column], value) : null
       if (merged === null) aside[column] = value
       else row[column] = merged
     }
