@@ -6,6 +6,8 @@ import type { TestServer } from "./testServer.ts"
 export interface Account extends TestAccount {
   readonly spaceId: string
   readonly noteId: string
+  /** The address from which its requests seem to come. By default that is this machine. */
+  readonly address?: string
 }
 
 export type Op = Readonly<Record<string, unknown>>
@@ -23,13 +25,17 @@ export const openAccount = async (server: ServerAddress, name: string): Promise<
 
 export const post = async (
   server: ServerAddress,
-  { cookie }: Account,
+  { cookie, address }: Account,
   path: string,
   body: object,
 ) => {
   const answer = await fetch(server.url + path, {
     method: "POST",
-    headers: { cookie, "content-type": "application/json" },
+    headers: {
+      cookie,
+      "content-type": "application/json",
+      ...(address && { "x-forwarded-for": address }),
+    },
     body: JSON.stringify(body),
   })
   const text = await answer.text()

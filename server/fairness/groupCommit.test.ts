@@ -4,6 +4,7 @@ import { join } from "node:path"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { openStore, type Store } from "../store/openStore.ts"
 import { commitInSteps, commitTogether, takeWriteRoom, whenConsistent } from "./groupCommit.ts"
+import { ownerAt } from "./owners.ts"
 
 let folder: string
 let store: Store
@@ -86,28 +87,38 @@ test("a short write that comes with long ones waits for none of them", async () 
   expect(parts).toBe(500)
 })
 
-test("the long writes of many new accounts hold up that of another one no more than one does", async () => {
-  store.writeRow("spaces", { id: "s", created_by: "writer", home_object_id: "home" })
-  store.writeRow("objects", { id: "note", space_id: "s" })
-  const parts: string[] = []
-  const write = (name: string) =>
-    commitInSteps(
-      store,
-      name,
-      (function* () {
-        for (let count = 0; count < 5; count++) {
-          parts.push(name)
-          const end = performance.now() + 25
-          while (performance.now() < end);
-          yield
-        }
-      })(),
-    )
-  const others = Array.from({ length: 10 }, (_, index) => write(`new ${index}`))
-  await write("writer")
-  expect(parts.length).toBeLessThan(25)
-  await Promise.all(others)
-})
+const writeNote = (accountId: string) => {
+  const space_id = `space of ${accountId}`
+  store.writeRow("spaces", { id: space_id, created_by: accountId, home_object_id: "home" })
+  store.writeRow("objects", { id: `note of ${accountId}`, space_id })
+}
+
+test.each(["new accounts", "accounts with notes"])(
+  "the long writes of many %s at one site hold up that of another site no more than one does",
+  async kind => {
+    const parts: string[] = []
+    const write = (name: string, site: string) => {
+      if (kind !== "new accounts" || name === "writer") writeNote(name)
+      ownerAt(store, name, site)
+      return commitInSteps(
+        store,
+        name,
+        (function* () {
+          for (let count = 0; count < 5; count++) {
+            parts.push(name)
+            const end = performance.now() + 25
+            while (performance.now() < end);
+            yield
+          }
+        })(),
+      )
+    }
+    const others = Array.from({ length: 10 }, (_, index) => write(`stranger${index}`, "away"))
+    await write("writer", "home")
+    expect(parts.length).toBeLessThan(25)
+    await Promise.all(others)
+  },
+)
 
 test("what an interrupted write holds in memory is counted until it ends", async () => {
   const hold = (accountId: string) =>

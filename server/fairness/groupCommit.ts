@@ -1,7 +1,7 @@
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { createMemoryBudget, type Room } from "./memoryBudget.ts"
-import { ownerOf } from "./owners.ts"
+import { ownerOf, siteOfOwner } from "./owners.ts"
 import type { TakeBreak } from "./turns.ts"
 
 /**
@@ -67,22 +67,33 @@ const queuesOf = perStore(() => ({
   isPassed: false,
   /** The owners of the waiting accounts. */
   owners: new Map<string, string>(),
-  /** The owners that have had a turn since the queue was empty. The one with the latest turn comes last. */
+  /** The owners and sites that have had a turn since the queue was empty. The one with the latest turn comes last. */
   served: new Set<string>(),
 }))
 
 /**
- * The accounts whose next write goes on or begins, in the order of their turns: one of each owner, then the second
- * ones, and so on. The owners whose last turn was the longest ago come first.
+ * One account of each owner or site, then the second ones, and so on. Those whose last turn was the longest ago come
+ * first.
  */
+const takingTurns = (
+  accountIds: readonly string[],
+  served: ReadonlySet<string>,
+  groupOf: (accountId: string) => string,
+): string[] => {
+  const groups = groupBy(accountIds, groupOf)
+  const inTurn = [...groups.keys()].filter(group => !served.has(group)).concat(...served)
+  const lines = inTurn.map(group => groups.get(group) ?? [])
+  const longest = Math.max(0, ...lines.map(({ length }) => length))
+  return Array.from({ length: longest }, (_, at) => lines.flatMap(line => line[at] ?? [])).flat()
+}
+
+/** The accounts whose next write goes on or begins, in the order of their turns. */
 const accountsInTurn = (store: Store, goesOn: boolean): string[] => {
   const { waiting, halfway, owners, served } = queuesOf(store)
   const meant = [...waiting.keys()].filter(accountId => halfway.has(accountId) === goesOn)
-  const accounts = groupBy(meant, accountId => owners.get(accountId)!)
-  const inTurn = [...accounts.keys()].filter(owner => !served.has(owner)).concat(...served)
-  const lines = inTurn.map(owner => accounts.get(owner) ?? [])
-  const longest = Math.max(0, ...lines.map(({ length }) => length))
-  return Array.from({ length: longest }, (_, at) => lines.flatMap(line => line[at] ?? [])).flat()
+  const ownerOfAccount = (accountId: string) => owners.get(accountId)!
+  const byOwner = takingTurns(meant, served, ownerOfAccount)
+  return takingTurns(byOwner, served, accountId => siteOfOwner(ownerOfAccount(accountId)))
 }
 
 /**
@@ -137,8 +148,10 @@ const commitWaiting = (store: Store): void => {
         if (accountId === undefined) break
         const [write] = waiting.get(accountId)!
         const owner = owners.get(accountId)!
-        served.delete(owner)
-        served.add(owner)
+        for (const group of [owner, siteOfOwner(owner)]) {
+          served.delete(group)
+          served.add(group)
+        }
         const end = endOfNext()
         taken.set(write!, accountId)
         try {

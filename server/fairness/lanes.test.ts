@@ -23,6 +23,36 @@ test("small work soon gets the place of a stranger's, which is done later all th
   expect(ended).toEqual(["modest 1", "greedy 200", "greedy 200", "greedy 200"])
 })
 
+/** The order in which the work of these owners begins, if each ends before the next one begins. */
+const orderOf = async (places: number, ...owners: string[]): Promise<string[]> => {
+  const inLanes = createLanes({ places, shareMs: 10_000, limitMs: 10_000 })
+  const begun: string[] = []
+  const ends: (() => void)[] = []
+  const all = owners.map(owner =>
+    inLanes(owner, () => {
+      begun.push(owner)
+      return new Promise<void>(end => ends.push(end))
+    }),
+  )
+  for (let ended = 0; ended < owners.length; ended++) {
+    await pause(0)
+    ends[ended]!()
+  }
+  await Promise.all(all)
+  return begun
+}
+
+test.each([
+  [1, ["1 away", "Ann home", "2 away", "Ben home", "3 away", "4 away"]],
+  [2, ["1 away", "2 away", "Ann home", "3 away", "Ben home", "4 away"]],
+])(
+  "with %i places, whoever waits behind many accounts at another site is next",
+  async (places, expected) => {
+    const owners = ["1 away", "2 away", "3 away", "4 away", "Ann home", "Ben home"]
+    expect(await orderOf(places, ...owners)).toEqual(expected)
+  },
+)
+
 test("nobody takes all places", async () => {
   const inLanes = createLanes({ places: 2, shareMs: 10_000, limitMs: 10_000 })
   const begun: string[] = []

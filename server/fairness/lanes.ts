@@ -2,6 +2,7 @@
  * Places for work that takes seconds to hours, such as imports and exports. Everybody's starts in the first lane,
  * where it soon gives way to that of others, so that small work never waits behind large one.
  */
+import { siteOfOwner } from "./owners.ts"
 import { createFairLine } from "./turns.ts"
 
 export interface Lane {
@@ -44,8 +45,11 @@ const openLane = <Rule extends Lane>(rule: Rule) => {
   let isGivingWay = false
   const leave = (owner: string) => {
     isGivingWay = false
+    const sites = new Set([...inside].map(siteOfOwner))
     inside.delete(owner)
-    waiting.take(isOutside)?.()
+    // The place goes to another site, unless all that wait are at those that have one.
+    const next = waiting.take(other => !sites.has(siteOfOwner(other))) ?? waiting.take(isOutside)
+    next?.()
   }
   return async <Result>(owner: string, shareMs: number, work: LaneWork<Rule, Result>) => {
     if (inside.size < rule.places && isOutside(owner)) inside.add(owner)

@@ -27,6 +27,20 @@ test("who holds the most gives way, with the oldest work that waits for its clie
   expect(dropped).toEqual(["first"])
 })
 
+test("many accounts at one site give way to one that holds more than each of them", () => {
+  const open = createMemoryBudget(100, 60)
+  const dropped: string[] = []
+  const hold = (owner: string, bytes: number) => {
+    const room = open(owner, () => dropped.push(owner))
+    room.waits = true
+    return room.take(bytes)
+  }
+  hold("Ann home", 30)
+  for (let index = 0; index < 7; index++) hold(`${index} away`, 10)
+  expect(hold("Ann home", 10)).toBe(true)
+  expect(dropped).toEqual(["0 away"])
+})
+
 test("an account whose part is full still hears that its request was done", async () => {
   const server = await startTestServer()
   try {

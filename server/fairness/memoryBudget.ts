@@ -3,6 +3,7 @@
  * them, and answers that nobody has fetched yet. All accounts share it.
  */
 import { getHeapStatistics } from "node:v8"
+import { siteOfOwner } from "./owners.ts"
 
 /** The part of one request or stream in the common memory. */
 export interface Room {
@@ -37,11 +38,15 @@ export const createMemoryBudget = (most: number, mostOfOne: number) => {
   const owners = new Map<string, Owner>()
   let all = 0
 
-  /** The oldest waiting work of the owner that holds the most. */
-  const greediest = (): Held | undefined =>
-    [...owners.values()]
-      .sort((a, b) => b.bytes - a.bytes)
-      .flatMap(({ held }) => [...held].filter(({ room, bytes }) => room.waits && bytes > 0))[0]
+  /** The oldest waiting work of the owner that holds the most, at the site that holds the most. */
+  const greediest = (): Held | undefined => {
+    const ofSites = new Map<string, number>()
+    const ofSite = (owner: string) => ofSites.get(siteOfOwner(owner)) ?? 0
+    for (const [owner, { bytes }] of owners) ofSites.set(siteOfOwner(owner), ofSite(owner) + bytes)
+    return [...owners]
+      .sort(([a, { bytes: ofA }], [b, { bytes: ofB }]) => ofSite(b) - ofSite(a) || ofB - ofA)
+      .flatMap(([, { held }]) => [...held].filter(({ room, bytes }) => room.waits && bytes > 0))[0]
+  }
 
   /** `drop` ends the work, usually with its connection. */
   return (firstOwner: string, drop: () => void): Room => {

@@ -1,12 +1,13 @@
 /** Turns and breaks, so that the long work of one account doesn't keep all others waiting. */
 import { createQueue, type Queue } from "#shared/lib/queue.ts"
+import { siteOfOwner } from "./owners.ts"
 
 /** Work that waits, by whose it is. */
 interface FairLine<Work> {
   add(owner: string, work: Work): void
   /**
-   * Takes the next work, of owners that may go on now. Its owner's further work comes after one of each other
-   * owner.
+   * Takes the next work, of owners that may go on now. Further work from its site comes after one of each other
+   * site, and further work of its owner after one of each other owner there.
    */
   take(mayGo?: (owner: string) => boolean): Work | undefined
   isEmpty(): boolean
@@ -14,25 +15,33 @@ interface FairLine<Work> {
 }
 
 export const createFairLine = <Work>(): FairLine<Work> => {
-  const waiting = new Map<string, Work[]>()
+  /** By site and owner. Whoever had the latest turn comes last. */
+  const sites = new Map<string, Map<string, Work[]>>()
   return {
     add: (owner, work) => {
-      const works = waiting.get(owner)
+      const site = siteOfOwner(owner)
+      const owners = sites.get(site) ?? new Map<string, Work[]>()
+      sites.set(site, owners)
+      const works = owners.get(owner)
       if (works) works.push(work)
-      else waiting.set(owner, [work])
+      else owners.set(owner, [work])
     },
     take: (mayGo = () => true) => {
-      for (const [owner, works] of waiting) {
-        if (!mayGo(owner)) continue
-        waiting.delete(owner)
-        const work = works.shift()
-        if (works.length > 0) waiting.set(owner, works)
-        return work
+      for (const [site, owners] of sites) {
+        for (const [owner, works] of owners) {
+          if (!mayGo(owner)) continue
+          const work = works.shift()
+          owners.delete(owner)
+          if (works.length > 0) owners.set(owner, works)
+          sites.delete(site)
+          if (owners.size > 0) sites.set(site, owners)
+          return work
+        }
       }
       return undefined
     },
-    isEmpty: () => waiting.size === 0,
-    has: isMeant => [...waiting.keys()].some(isMeant),
+    isEmpty: () => sites.size === 0,
+    has: isMeant => [...sites.values()].some(owners => [...owners.keys()].some(isMeant)),
   }
 }
 
@@ -46,8 +55,8 @@ const continueNext = (): void => {
 
 /**
  * A break in long work, in which other requests are answered. If several wait here, one goes on at a time,
- * so that together they slow down the server no more than one. Hundreds of works of one `owner` hold up
- * those of others no more than one does, either.
+ * so that together they slow down the server no more than one. Hundreds of works of one `owner`, or of
+ * owners at one site, hold up those of others no more than one does, either.
  */
 export const nextTurn = (owner = ""): Promise<void> =>
   new Promise(resolve => {
