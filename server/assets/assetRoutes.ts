@@ -33,7 +33,7 @@ const presign = async (exchange: SignedInExchange): Promise<Reply> => {
   if (typeof mime !== "string" || !mimePattern.test(mime)) throw failure(415, "invalid_type")
   const assets = assetsOf(store)
   const exists = await assets.has(account.id, id)
-  if (!exists) assets.expect(account.id, id, { size: Number(size), mime })
+  if (!exists) await assets.expect(account.id, id, { size: Number(size), mime })
   const headers = { "Content-Type": "application/octet-stream" }
   return json({ exists, url: contentPath(id), headers })
 }

@@ -6,6 +6,10 @@ import type { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
 import { fileSizeLimit } from "#exchange/serverTerms.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
+import { commitTogether } from "../fairness/groupCommit.ts"
+import { createLanes } from "../fairness/lanes.ts"
+import { ownerOf } from "../fairness/owners.ts"
+import { nextTurn } from "../fairness/turns.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 
 export class AssetTooLarge extends Error {}
@@ -44,7 +48,7 @@ interface AssetRow extends AssetInfo {
 interface AssetStore {
   has(accountId: string, id: string): Promise<boolean>
   /** Announces an upload, which `receive` then expects. */
-  expect(accountId: string, id: string, info: AssetInfo): void
+  expect(accountId: string, id: string, info: AssetInfo): Promise<void>
   isExpected(accountId: string, id: string): boolean
   /** Stores the bytes if their digest is the id. Otherwise drops them without an error. */
   receive(accountId: string, id: string, bytes: Readable): Promise<void>
@@ -56,7 +60,17 @@ interface AssetStore {
   find(accountId: string, id: string): Promise<(AssetInfo & { readonly path: string }) | null>
 }
 
-const openAssetStore = ({ db }: Store): AssetStore => {
+/** Files are flushed to the disk here, a few at a time, since all reading of files waits behind it. */
+const inLanes = createLanes({ places: 2, shareMs: Infinity, limitMs: Infinity })
+
+/** Writes a file, or a folder's list of files, to the disk. */
+const flush = async (path: string, flags: "r" | "r+"): Promise<void> => {
+  const handle = await open(path, flags)
+  await handle.sync().finally(() => handle.close())
+}
+
+const openAssetStore = (store: Store): AssetStore => {
+  const { db } = store
   const folder = join(dirname(db.name), "assets")
   const incoming = incomingIn(db.name)
   // Files whose upload was interrupted when the server ended.
@@ -100,8 +114,7 @@ const openAssetStore = ({ db }: Store): AssetStore => {
   const flushFolder = async () => {
     // Windows can't flush folders, and doesn't need it.
     if (process.platform === "win32") return
-    const handle = await open(folder)
-    await handle.sync().finally(() => handle.close())
+    await flush(folder, "r")
   }
   const storedSize = async (id: string) => (await stat(pathOf(id)).catch(() => null))?.size ?? null
 
@@ -123,16 +136,18 @@ const openAssetStore = ({ db }: Store): AssetStore => {
       return found
     },
     has: async (accountId, id) => (await find(accountId, id)) !== null,
-    expect: (accountId, id, { size, mime }) => {
-      announce.run(accountId, id, size, mime)
+    expect: async (accountId, id, { size, mime }) => {
+      await commitTogether(store, accountId, () => announce.run(accountId, id, size, mime))
     },
     isExpected: (accountId, id) => select.get(accountId, id) !== undefined,
     receive: async (accountId, id, bytes) => {
       const part = join(incoming, randomUUID())
+      const owner = ownerOf(store, accountId)
       const hash = createHash("sha256")
       let size = 0
       const measure = async function* (chunks: AsyncIterable<Buffer>) {
         for await (const chunk of chunks) {
+          await nextTurn(owner)
           size += chunk.length
           if (size > fileSizeLimit) throw new AssetTooLarge()
           hash.update(chunk)
@@ -140,12 +155,15 @@ const openAssetStore = ({ db }: Store): AssetStore => {
         }
       }
       try {
-        // Flushed before it gets its name, so that a power cut leaves no incomplete file under an id.
-        await pipeline(bytes, measure, createWriteStream(part, { flush: true, mode: 0o600 }))
+        await pipeline(bytes, measure, createWriteStream(part, { mode: 0o600 }))
         if (hash.digest("hex") !== id) return
-        await rename(part, pathOf(id))
-        await flushFolder()
-        markReceived.run(accountId, id)
+        await inLanes(owner, async () => {
+          // Flushed before it gets its name, so that a power cut leaves no incomplete file under an id.
+          await flush(part, "r+")
+          await rename(part, pathOf(id))
+          await flushFolder()
+        })
+        await commitTogether(store, accountId, () => markReceived.run(accountId, id))
       } finally {
         await rm(part, { force: true })
       }
@@ -153,7 +171,8 @@ const openAssetStore = ({ db }: Store): AssetStore => {
     complete: async (accountId, id) => {
       const row = select.get(accountId, id)
       if (!row?.received || (await storedSize(id)) !== row.size) return false
-      markComplete.run(new Date().toISOString(), accountId, id)
+      const now = new Date().toISOString()
+      await commitTogether(store, accountId, () => markComplete.run(now, accountId, id))
       return true
     },
     add: async (accountId, files) => {
