@@ -80,11 +80,11 @@ export const hugeBurdens: Readonly<
     for (let count = 0; count < 300; count++) await writeLine(server, account, text)
     await post(server, account, "/api/read/search", { query: "not there", limit: 24 })
   },
-  "90 Chinese lines of 5 MB, each shortened": async (server, account) => {
+  "90 Chinese lines of 4 MB, each shortened": async (server, account) => {
     for (let count = 0; count < 90; count++) {
       const own = await openNote(server, account)
       const id = randomUUID()
-      await upload(server, own, [line(own, [textNode("字".repeat(1_600_000))], id)])
+      await upload(server, own, [line(own, [textNode("字".repeat(longest / 3))], id)])
       const content = JSON.stringify([textNode("short")])
       await upload(server, own, [edit("blocks", id, {}, { content })])
     }
