@@ -1,13 +1,13 @@
 import { createHash, randomUUID } from "node:crypto"
 import { createWriteStream, mkdirSync, rmSync } from "node:fs"
-import { open, rename, rm, stat } from "node:fs/promises"
+import { rename, rm, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import type { Readable } from "node:stream"
 import { pipeline } from "node:stream/promises"
 import { fileSizeLimit } from "#exchange/serverTerms.ts"
 import { isAssetId } from "#model/links/mediaFiles.ts"
+import { flush, flushInTurn } from "../fairness/flushes.ts"
 import { commitTogether } from "../fairness/groupCommit.ts"
-import { createLanes } from "../fairness/lanes.ts"
 import { ownerOf } from "../fairness/owners.ts"
 import { nextTurn } from "../fairness/turns.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -58,15 +58,6 @@ interface AssetStore {
   add(accountId: string, files: readonly WrittenAsset[]): Promise<void>
   list(accountId: string): Promise<StoredAsset[]>
   find(accountId: string, id: string): Promise<(AssetInfo & { readonly path: string }) | null>
-}
-
-/** Files are flushed to the disk here, a few at a time, since all reading of files waits behind it. */
-const inLanes = createLanes({ places: 2, shareMs: Infinity, limitMs: Infinity })
-
-/** Writes a file, or a folder's list of files, to the disk. */
-const flush = async (path: string, flags: "r" | "r+"): Promise<void> => {
-  const handle = await open(path, flags)
-  await handle.sync().finally(() => handle.close())
 }
 
 const openAssetStore = (store: Store): AssetStore => {
@@ -157,7 +148,7 @@ const openAssetStore = (store: Store): AssetStore => {
       try {
         await pipeline(bytes, measure, createWriteStream(part, { mode: 0o600 }))
         if (hash.digest("hex") !== id) return
-        await inLanes(owner, async () => {
+        await flushInTurn(owner, async () => {
           // Flushed before it gets its name, so that a power cut leaves no incomplete file under an id.
           await flush(part, "r+")
           await rename(part, pathOf(id))

@@ -16,6 +16,9 @@ import type {
 } from "#exchange/importSources.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
+import { flush, flushInTurn } from "../fairness/flushes.ts"
+import { ownerOf } from "../fairness/owners.ts"
+import { nextTurn } from "../fairness/turns.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 
@@ -151,16 +154,17 @@ export const packagesOf = perStore(store => {
     parts: (jobId: string): readonly ReceivedPart[] => list.all(jobId),
     /** Writes a part of the package at its place. Null if the part has the wrong length. */
     receive: async (
-      jobId: string,
-      size: number,
+      { id: jobId, size, userId }: StoredJob,
       partNumber: number,
       bytes: Readable,
     ): Promise<string | null> => {
+      const owner = ownerOf(store, userId)
       const expected = sizeOfPart(size, partNumber)
       const hash = createHash("sha256")
       let length = 0
       const measure = async function* (chunks: AsyncIterable<Buffer>) {
         for await (const chunk of chunks) {
+          await nextTurn(owner)
           length += chunk.length
           if (length > expected) return
           hash.update(chunk)
@@ -172,8 +176,9 @@ export const packagesOf = perStore(store => {
       // From the first byte on, an earlier version of the part is overwritten.
       forgetPart.run(jobId, partNumber)
       const start = (partNumber - 1) * partBytes
-      await pipeline(bytes, measure, file.createWriteStream({ start, flush: true }))
+      await pipeline(bytes, measure, file.createWriteStream({ start }))
       if (length !== expected) return null
+      await flushInTurn(owner, () => flush(pathOf(jobId), "r+"))
       const etag = `"${hash.digest("hex")}"`
       storePart.run(jobId, partNumber, etag)
       return etag

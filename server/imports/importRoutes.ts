@@ -67,7 +67,7 @@ const receivePart = async (exchange: SignedInExchange): Promise<Reply> => {
   const part = Number(exchange.params.part)
   if (!isPartOf(job, part)) throw failure(404, "not_found")
   const { store, request } = exchange
-  const etag = await packagesOf(store).receive(job.id, job.size, part, request)
+  const etag = await packagesOf(store).receive(job, part, request)
   if (etag === null) throw failure(400, "wrong_size")
   return { status: 204, headers: { ETag: etag } }
 }
