@@ -121,6 +121,31 @@ test("a board shows the cards that one left, and never says meanwhile that there
   expect(await page.locator("[data-said-empty]").count()).toBe(0)
 })
 
+test("the way back from a card leads to the same view of the database, with the search", async () => {
+  const [view] = defaultDatabaseViews
+  const views = [view, { ...view, id: "board", name: "Board", layout: "board" }]
+  const { page, ids } = await showNotes([
+    { title: "Soup", lines: ["Leek"] },
+    { title: "Bread" },
+    {
+      title: "Kitchen",
+      classId: classIds.database,
+      properties: { database: { classIds: [classIds.page], filters: [], views } },
+    },
+  ])
+  await goTo(page, `/o/${ids.Kitchen}`)
+  const toolbar = page.locator("[data-notes-toolbar]")
+  await toolbar.getByRole("tab", { name: "Board" }).click()
+  await toolbar.getByRole("button", { name: "Search" }).click()
+  await page.keyboard.type("sou")
+  const cards = page.locator("[data-board-card]")
+  await expect.poll(() => cards.allInnerTexts()).toEqual(["Soup"])
+  await cards.click()
+  await page.locator(outline).getByText("Leek").waitFor()
+  await page.goBack()
+  await expect.poll(() => cards.allInnerTexts()).toEqual(["Soup"])
+})
+
 test("a database gets its name and its type in either order, and Enter makes it", async () => {
   const { page } = await showNotes([{ title: "Shelf" }])
   const dialog = page.getByRole("dialog")

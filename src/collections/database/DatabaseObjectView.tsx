@@ -15,7 +15,7 @@ import {
 import { Button } from "#shared/controls/Button.tsx"
 import { EmptyState } from "#shared/controls/Placeholders.tsx"
 import { databaseScope } from "../views/scopeFields.ts"
-import { shownViews } from "../views/shownViews.ts"
+import { shownViews, useShownView } from "../views/shownViews.ts"
 import { pickView } from "../views/viewLists.ts"
 import { createInDatabase } from "./createDatabase.ts"
 import { NewInDatabaseDialog } from "./NewInDatabaseDialog.tsx"
@@ -32,10 +32,16 @@ const saveDatabaseViews = (objectId: string, views: readonly DatabaseView[]): vo
   if (next) setDatabaseDefinition(objectId, next).catch(toastFailure)
 }
 
-export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) => {
+interface DatabaseObjectViewProps {
+  readonly objectId: string
+  /** The pane of the page. */
+  readonly host?: string
+}
+
+export const DatabaseObjectView = ({ objectId, host = "main" }: DatabaseObjectViewProps) => {
   const object = useOutlineStore(({ objects }) => objects.get(objectId))
-  const [viewId, setViewId] = useState<string>()
-  const [q, setQ] = useState("")
+  const shownView = useShownView(host, objectId)
+  const { viewId } = shownView
   const [isAdding, setAdding] = useState(false)
   const frame = useRef<HTMLDivElement>(null)
   useEffect(() => {
@@ -59,10 +65,7 @@ export const DatabaseObjectView = ({ objectId }: { readonly objectId: string }) 
           read: () => storedDefinition(objectId)?.views ?? definition.views,
           write: views => saveDatabaseViews(objectId, views),
         }}
-        viewId={viewId}
-        onViewId={setViewId}
-        q={q}
-        onQ={setQ}
+        {...shownView}
         onCreate={(title, group) => createInDatabase(definition, title, view, group)}
         actions={
           <Button size="sm" disabled={!isLive(object)} onClick={() => setAdding(true)}>

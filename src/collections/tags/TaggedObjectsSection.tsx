@@ -20,6 +20,7 @@ import { classNames } from "#shared/lib/classNames.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { ClassMenuItems, createInSeries, NewTitleField } from "../controls/NewTitleField.tsx"
 import { NotesDatabase } from "../database/NotesDatabase.tsx"
+import { useShownView } from "../views/shownViews.ts"
 import { useViewQuery } from "../views/useDatabaseView.ts"
 import { setListedTag, setTagWall, tagWallPref } from "./tagStats.ts"
 import { sameNameNote, tagSubtree, tagUsageSummary, useTagUsage } from "./tagUsage.ts"
@@ -76,12 +77,17 @@ const Strong = ({ children }: { readonly children: ReactNode }) => (
   <b className="font-medium text-foreground">{children}</b>
 )
 
-export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
+interface TaggedObjectsSectionProps {
+  readonly tagId: string
+  /** The pane of the page. */
+  readonly host?: string
+}
+
+export const TaggedObjectsSection = ({ tagId, host = "main" }: TaggedObjectsSectionProps) => {
   const language = useLanguage()
   const { objects, usage, hierarchy } = useTagUsage()
   const { collapsed, expanded, withChildren } = usePref(tagWallPref)
-  const [viewId, setViewId] = useState<string | undefined>()
-  const [q, setQ] = useState("")
+  const shownView = useShownView(host, tagId)
   const [newClassId, setNewClassId] = useState<string | null>(null)
   /**
    * Whether the field stands above the list. It stays there, even when the
@@ -213,10 +219,7 @@ export const TaggedObjectsSection = ({ tagId }: { readonly tagId: string }) => {
         {listed > 0 && isShown && (
           <NotesDatabase
             scope={scope}
-            viewId={viewId}
-            onViewId={setViewId}
-            q={q}
-            onQ={setQ}
+            {...shownView}
             actions={isFieldAbove ? null : newNoteButton}
             preview={{
               limit: previewRows,

@@ -3,7 +3,7 @@ import { useMemo, useRef, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import type { ClickKeys } from "#core/navigation/links/linkClicks.tsx"
 import { plainClick } from "#core/navigation/links/textLinks.ts"
-import { plainTextFinder } from "#model/find/searchTerms.ts"
+import { plainTextFinder, plainTextRank } from "#model/find/searchTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { plainKey } from "#model/titles/titleKeys.ts"
@@ -26,14 +26,9 @@ export const rankGraphMatches = <Node extends { readonly title: string }>(
   query: string,
   limit = 20,
 ): Node[] => {
-  const wanted = plainKey(query.trim())
-  if (!wanted) return []
+  if (!query.trim()) return []
   const isFound = plainTextFinder(query)
-  const rank = (title: string) => {
-    const at = title.indexOf(wanted)
-    if (at !== 0) return at > 0 ? 2 : 3
-    return title === wanted ? 0 : 1
-  }
+  const rank = plainTextRank(query)
   return nodes
     .map(node => ({ node, title: plainKey(node.title) }))
     .filter(({ title }) => isFound(title))

@@ -37,3 +37,16 @@ export const plainTextFinder = (query: string): ((plainText: string) => boolean)
   const terms = searchTerms(query).map(({ text }) => plainKey(text))
   return plainText => terms.every(term => plainText.includes(term))
 }
+
+/**
+ * A function that says how close a text is to what was typed, smaller first: the same text, one that begins
+ * with it, one that contains it, and any other. Expects the `plainKey` of the text.
+ */
+export const plainTextRank = (query: string): ((plainText: string) => number) => {
+  const typed = plainKey(query.trim())
+  return plainText => {
+    const at = plainText.indexOf(typed)
+    if (at !== 0) return at > 0 ? 2 : 3
+    return plainText === typed ? 0 : 1
+  }
+}

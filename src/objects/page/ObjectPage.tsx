@@ -42,7 +42,7 @@ export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
           <ZoomBar pane={pane} objectId={objectId} zoomId={zoom} />
         </>
       )}
-      {renderPageSlots("aboveBody", context, { objectId })}
+      {renderPageSlots("aboveBody", context, { pane, objectId })}
       <DayCards context={context} date={day ?? ""} />
       {drawer("agency")}
       <OutlineView pane={pane} />

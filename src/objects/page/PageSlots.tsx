@@ -11,7 +11,7 @@ interface PageSlotArgs {
     readonly main: boolean
     readonly day?: string | undefined
   }
-  readonly aboveBody: { readonly objectId: string }
+  readonly aboveBody: { readonly pane: string; readonly objectId: string }
   readonly day: { readonly date: string }
   readonly belowBody: { readonly pane: string; readonly objectId: string }
   readonly bottom: {
@@ -79,7 +79,7 @@ const pageSlotTable = {
     position: "aboveBody",
     order: 0,
     when: ofClass(classIds.tag),
-    props: ({ objectId }) => ({ tagId: objectId }),
+    props: ({ pane, objectId }) => ({ tagId: objectId, host: pane }),
     belongsTo: shownObject,
   }),
   dayTasks: slot({ position: "day", order: 0, when: onDay, props: ({ date }) => ({ date }) }),
@@ -95,7 +95,7 @@ const pageSlotTable = {
     position: "belowBody",
     order: 1,
     when: ofClass(classIds.database),
-    props: ({ objectId }) => ({ objectId }),
+    props: ({ pane, objectId }) => ({ objectId, host: pane }),
     belongsTo: shownObject,
   }),
   backlinks: slot({

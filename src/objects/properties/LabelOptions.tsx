@@ -4,10 +4,11 @@ import { Plus } from "lucide-react"
 import { useRef, useState } from "react"
 import { nextOptionColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { editClass } from "#data/undo/classSteps.ts"
+import { plainTextRank } from "#model/find/searchTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { addOption, optionNameTaken } from "#model/objects/classEditing.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import type { LabelProperty } from "#model/objects/propertyKinds.ts"
+import type { LabelProperty, PropertyOption } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, pickOption, toggleOption } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { plainKey } from "#model/titles/titleKeys.ts"
@@ -33,6 +34,20 @@ export interface LabelOptionsProps {
   readonly onDone: () => void
 }
 
+/** The options with the typed text. Enter takes the first, so "read" finds "Read" before "To read". */
+export const optionsFor = (
+  options: readonly PropertyOption[],
+  query: string,
+): readonly PropertyOption[] => {
+  const typed = plainKey(query)
+  const rank = plainTextRank(query)
+  return options
+    .map(option => ({ option, name: plainKey(option.name) }))
+    .filter(({ name }) => name.includes(typed))
+    .sort((a, b) => rank(a.name) - rank(b.name))
+    .map(({ option }) => option)
+}
+
 export const LabelOptions = ({
   object,
   property,
@@ -44,7 +59,7 @@ export const LabelOptions = ({
   const [query, setQuery] = useState("")
   const field = useRef<HTMLInputElement>(null)
   const wanted = query.trim()
-  const listed = property.options.filter(option => plainKey(option.name).includes(plainKey(wanted)))
+  const listed = optionsFor(property.options, wanted)
   const canCreate = wanted !== "" && !optionNameTaken(property, wanted)
 
   const settle = () => {
