@@ -63,7 +63,7 @@ const comingDayOfMonth = (today: string, day: number, isNextMonth: boolean): str
 
 const monthNames = "jan feb mar apr may jun jul aug sep oct nov dec".split(" ")
 
-const englishMonth =
+export const englishMonth =
   "(jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sep(?:t|tember)?|oct(?:ober)?|nov(?:ember)?|dec(?:ember)?)"
 
 const readNamedMonthDay = (
@@ -279,8 +279,8 @@ const readDayTwice = (text: string, at: number, today: string): Phrase<string> |
     !weekdayWord.test(text.slice(secondAt, second.end))
   )
     return null
-  // In "Friday 9-10 standup" these are hours.
-  if (/^(?:\d|1[0-2])-(?:\d|1[0-2])$/.test(text.slice(secondAt, second.end))) return null
+  // In "Friday 9-10 standup" and "Saturday 10-16" these are hours.
+  if (/^(?:1?\d|2[0-4])-(?:1?\d|2[0-4])$/.test(text.slice(secondAt, second.end))) return null
   const end = second.end + (link[1] && /[)）]/.test(text.charAt(second.end)) ? 1 : 0)
   return { value: [first.value, second.value].sort()[1]!, end }
 }

@@ -271,6 +271,22 @@ test.each<[text: string, title: string, found: object]>([
     "Read https://news.com/2026/03/09/tea",
     day("03-06"),
   ],
+  ["School fair Friday 10-16", "School fair 10-16", day("03-06")],
+  [
+    "Clean every week on Mondays",
+    "Clean",
+    { ...repeat("week", { weekdays: [0] }), ...day("03-09") },
+  ],
+  [
+    "Gym every Monday and every Thursday 7-8am",
+    "Gym",
+    { ...repeat("week", { weekdays: [0, 3] }), ...span("07:00", "08:00") },
+  ],
+  [
+    "Pay nanny every month by the 28th",
+    "Pay nanny",
+    { ...repeat("month", { monthDay: 28 }), ...day("03-28") },
+  ],
   ["Pick up prescription before 5pm", "Pick up prescription", at("17:00")],
 ])("understands %j", (text, title, found) => {
   const { tokens, ...parse } = parseTaskInput(text, today)
@@ -360,6 +376,13 @@ test.each([
   "Dentist 15/1 14:30",
   "三个月后 10:00 复查",
   "半夜12点 关火",
+  "Flu shot every year in October",
+  "Choir every second Tuesday of the month",
+  "Pay nanny every month on the 1st and 15th",
+  "Mum's birthday every 3 March",
+  "每年5月体检",
+  "每月中旬对账",
+  "家长会改在周四",
 ])("%j is a name", text => {
   expect(parseTaskInput(text, today)).toEqual({ title: text, tokens: [] })
 })

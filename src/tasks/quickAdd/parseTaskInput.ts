@@ -79,8 +79,9 @@ const timePrefix = /(?:at|around|by|before|from)\s+|@\s*/iy
  */
 const needsWhatFollows = new RegExp(
   [
-    "[到至从是]",
+    "[到至从是]|改在?",
     "\\b(?:for|to|with|until|till|since|after|about|of|is|are)\\s+(?:(?:next|this|every)\\s+)?",
+    "\\bevery\\s+(?:other\\s+)?",
     "(?<!every )\\b(?:a|one|two|three|\\d+) weeks? (?:from )?",
     "\\b(?:if|whether)\\s.*",
     "[买看订写听抢给]|(?<![合签续])约|(?<!检)查|准备|整理|[复预]习",

@@ -5,7 +5,13 @@ import {
   repeatUnits,
   workdays,
 } from "#model/tasks/repeatRules.ts"
-import { amountUnit, chineseWeekday, englishWeekday, type PhrasePlace } from "./dayPhrases.ts"
+import {
+  amountUnit,
+  chineseWeekday,
+  englishMonth,
+  englishWeekday,
+  type PhrasePlace,
+} from "./dayPhrases.ts"
 import { matchAt, type Phrase, readNumeral } from "./readPhrases.ts"
 
 // Times
@@ -235,7 +241,7 @@ const isRepeatInName = ({ 0: written, index, input }: RegExpExecArray): boolean 
 
 /** "每周一次" means once a week, and not on Mondays. "每周一三点" means three o'clock on Mondays. */
 const chineseRepeat =
-  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:((?:个|周的?)?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:(?:[、,，/和及]|[、,，/和及\s]?每?(?:周|星期|礼拜))?[一二三四五六日天](?!次|(?<=一)起(?![床草])|本书|篇|(?<=日)程|(?<=[一二三四五六]{2})点|(?<=[一二三四五六]二)十[一二三]?点))*))|(个?月)(?:的?(\d{1,2}|[一二三四五六七八九十]{1,3})(?:[号日]|(?<=\d)(?=前|\s(?!次)|$))|(最后一天|月?[底末]))?(?![初第]|最后|\d{1,2}[号日、]|[、,，和及到至~-]\d)|年(?![初底末]))(?:一次|左右|[之以]?前(?![往台端去面后期夕天任妻男女几半一二两三四五六七八九十\d]))?/y
+  /(完成后\s*)?每(\d{1,3}|[一二两三四五六七八九十]{1,3})?\s*(?:((?:个|周的?)?工作日)|([天日]|(?=[早晚]\s*[\d一二两三四五六七八九十]))|个?(?:周|星期|礼拜)(?:([一二三四五六])[到至~-](?:周|星期|礼拜)?([二三四五六日天])|(末)|((?:(?:[、,，/和及]|[、,，/和及\s]?每?(?:周|星期|礼拜))?[一二三四五六日天](?!次|(?<=一)起(?![床草])|本书|篇|(?<=日)程|(?<=[一二三四五六]{2})点|(?<=[一二三四五六]二)十[一二三]?点))*))|(个?月)(?:的?(\d{1,2}|[一二三四五六七八九十]{1,3})(?:[号日]|(?<=\d)(?=前|\s(?!次)|$))|(最后一天|月?[底末]))?(?![初第]|[上中下]旬|最后|\d{1,2}[号日、到至~-]|[、,，和及到至~-]\d)|年(?!\s?(?:[初底末春夏秋冬寒暑]|\d{1,2}月(?!\d)|[一二三四五六七八九十]{1,2}月(?![一二三四五六七八九十])|[一-鿿]{1,2}节|元旦|中秋|国庆|生日)))(?:一次|左右|[之以]?前(?![往台端去面后期夕天任妻男女几半一二两三四五六七八九十\d]))?/y
 
 /** A weekly rule for these days, which may be in any order and occur twice. */
 const weekly = (
@@ -275,10 +281,15 @@ const weekdayName =
 /** The numbers of these words are their indexes, from "two" on. */
 const countWords = ["other", "second", "two", "three", "four", "five", "six"]
 
+const weekdayNames = String.raw`${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+|\s*[/&]\s*)(?:every\s+)?${weekdayName})*`
+
 const englishRepeat = new RegExp(
-  String.raw`(after done\s+)?every\s+(?:(\d{1,3}|${countWords.join("|")})\s+)?(?:(weekday|weekend|${repeatUnits.join("|")})s?|(?=(?:morning|afternoon|evening|night)\b)|(${weekdayName}(?:(?:,\s*|\s+and\s+|,\s*and\s+|\s*[/&]\s*)${weekdayName})*))\b`,
+  String.raw`(after done\s+)?every\s+(?:(\d{1,3}|${countWords.join("|")})\s+)?(?:(weekday|weekend|${repeatUnits.join("|")})s?|(?=(?:morning|afternoon|evening|night)\b)|(${weekdayNames}))\b`,
   "iy",
 )
+
+const readWeekdayNames = (names: string): number[] =>
+  names.match(new RegExp(weekdayName, "gi"))!.map(englishWeekday)
 
 const readEnglishRepeat = ([, after, count, unit, days]: RegExpExecArray): RepeatRule => {
   const basis = after ? "completion" : "calendar"
@@ -289,11 +300,35 @@ const readEnglishRepeat = ([, after, count, unit, days]: RegExpExecArray): Repea
   if (word === "weekend") return weekly(every, basis, [5])
   // "Every morning" names no unit.
   if (!days) return { unit: repeatUnits.find(unit => unit === word) ?? "day", every, basis }
-  return weekly(
-    every,
-    basis,
-    days.split(/,\s*(?:and\s+)?|\s+and\s+|\s*[/&]\s*/i).map(englishWeekday),
-  )
+  return weekly(every, basis, readWeekdayNames(days))
+}
+
+/** The days of "every week on Mondays" and "every month by the 5th". */
+const dayOfWeek = new RegExp(String.raw`\s+(?:on\s+)?(${weekdayNames})\b`, "iy")
+const dayOfMonth =
+  /\s+(?:(?:on|by|before)\s+)?(?:the\s+)?(?:(\d|[12]\d|3[01])(?:st|nd|rd|th)|last\s+day|end)\b/iy
+
+/** Days that no rule can name: "every month on the second Tuesday", "every year in May". */
+const unclearDay = new RegExp(
+  String.raw`\s+(?:of\s+(?:the|each|every)\s+month\b|(?:(?:on|in|at|around|before|after)\s+)?(?:the\s+)?(?:(?:first|second|third|fourth|last|\d(?:st|nd|rd|th))\s+${weekdayName}\b|\d{1,2}(?:st|nd|rd|th)\s*(?:[,&/-]|and\b|or\b|to\b)\s*(?:the\s+)?\d|${englishMonth}\b(?!\.?\s\d)|(?:spring|summer|autumn|fall|winter|christmas|easter)\b))`,
+  "iy",
+)
+
+/** Adds the day that follows a rule. Null if only half of it would be understood. */
+const withDayAfter = (
+  text: string,
+  { value, end }: Phrase<RepeatRule>,
+): Phrase<RepeatRule> | null => {
+  if (matchAt(unclearDay, text, end)) return null
+  const { unit, every, basis, weekdays } = value
+  const week = unit === "week" && !weekdays && matchAt(dayOfWeek, text, end)
+  if (week) {
+    return { value: weekly(every, basis, readWeekdayNames(week[1]!)), end: end + week[0].length }
+  }
+  const month = unit === "month" && matchAt(dayOfMonth, text, end)
+  if (!month) return { value, end }
+  const monthDay = month[1] ? Number(month[1]) : "last"
+  return { value: { ...value, monthDay }, end: end + month[0].length }
 }
 
 /** The Chinese words for a unit stand in `chineseRepeat`. */
@@ -319,7 +354,7 @@ const readRepeatWord = (
   if (around && !(around.before && around.isLast)) return null
   const word = match[0].toLowerCase()
   const unit = repeatUnits.find(each => repeatWords[each] === word)!
-  return { value: { unit, every: 1, basis: "calendar" }, end }
+  return withDayAfter(text, { value: { unit, every: 1, basis: "calendar" }, end })
 }
 
 export const readRepeat = (
@@ -331,6 +366,8 @@ export const readRepeat = (
   if (chinese && isRepeatInName(chinese)) return null
   if (chinese) return { value: readChineseRepeat(chinese), end: at + chinese[0].length }
   const english = matchAt(englishRepeat, text, at)
-  if (english) return { value: readEnglishRepeat(english), end: at + english[0].length }
+  if (english) {
+    return withDayAfter(text, { value: readEnglishRepeat(english), end: at + english[0].length })
+  }
   return readRepeatWord(text, at, place)
 }
