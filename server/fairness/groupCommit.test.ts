@@ -93,6 +93,31 @@ const writeNote = (accountId: string) => {
   store.writeRow("objects", { id: `note of ${accountId}`, space_id })
 }
 
+test("a short write that was interrupted goes on before the long ones", async () => {
+  const parts: string[] = []
+  const write = (name: string, count: number) => {
+    writeNote(name)
+    return commitInSteps(
+      store,
+      name,
+      (function* () {
+        for (let part = 0; part < count; part++) {
+          parts.push(name)
+          const end = performance.now() + 25
+          while (performance.now() < end);
+          yield
+        }
+      })(),
+    )
+  }
+  const longs = ["a", "b", "c", "d", "e"].map(name => write(name, 5))
+  while (parts.length < 10) await new Promise(setImmediate)
+  const before = parts.length
+  await write("short", 1)
+  expect(parts.length - before).toBeLessThan(4)
+  await Promise.all(longs)
+})
+
 test.each(["new accounts", "accounts with notes"])(
   "the long writes of many %s at one site hold up that of another site no more than one does",
   async kind => {

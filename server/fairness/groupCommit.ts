@@ -67,8 +67,11 @@ const queuesOf = perStore(() => ({
   isPassed: false,
   /** The owners of the waiting accounts. */
   owners: new Map<string, string>(),
-  /** The owners and sites that have had a turn since the queue was empty. The one with the latest turn comes last. */
-  served: new Set<string>(),
+  /**
+   * The owners and sites that have had a turn since the queue was empty. The one with the latest turn comes last.
+   * Turns in which writes go on count apart: a short write that was interrupted would else wait for all long ones.
+   */
+  served: { begun: new Set<string>(), resumed: new Set<string>() },
 }))
 
 /**
@@ -87,9 +90,13 @@ const takingTurns = (
   return Array.from({ length: longest }, (_, at) => lines.flatMap(line => line[at] ?? [])).flat()
 }
 
+const servedOf = (store: Store, goesOn: boolean): Set<string> =>
+  queuesOf(store).served[goesOn ? "resumed" : "begun"]
+
 /** The accounts whose next write goes on or begins, in the order of their turns. */
 const accountsInTurn = (store: Store, goesOn: boolean): string[] => {
-  const { waiting, halfway, owners, served } = queuesOf(store)
+  const { waiting, halfway, owners } = queuesOf(store)
+  const served = servedOf(store, goesOn)
   const meant = [...waiting.keys()].filter(accountId => halfway.has(accountId) === goesOn)
   const ownerOfAccount = (accountId: string) => owners.get(accountId)!
   const byOwner = takingTurns(meant, served, ownerOfAccount)
@@ -109,8 +116,9 @@ const goesOnNow = (store: Store): boolean => {
 }
 
 const commitWaiting = (store: Store): void => {
-  const { waiting, halfway, owners, served } = queuesOf(store)
+  const { waiting, halfway, owners } = queuesOf(store)
   const goesOn = goesOnNow(store)
+  const served = servedOf(store, goesOn)
   const until = performance.now() + longestGroupMs
   const taken = new Map<Write, string>()
   const begun = waiting.size - halfway.size
@@ -179,7 +187,7 @@ const commitWaiting = (store: Store): void => {
   }
   for (const tell of [...answers, ...ends]) tell()
   if (waiting.size > 0) setImmediate(commitWaiting, store)
-  else for (const known of [owners, served]) known.clear()
+  else for (const known of [owners, ...Object.values(queuesOf(store).served)]) known.clear()
 }
 
 /**

@@ -9,7 +9,7 @@ import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import { checkRowOp, type RowOp, type Values } from "./checkRowOp.ts"
 import { setAside, valuesFromAside } from "./conflicts.ts"
-import { type ResolvedObject, resolveObject, reviveBranch } from "./deletedElsewhere.ts"
+import { type ResolvedObject, resolveObject } from "./deletedElsewhere.ts"
 import { unlikeAnyBlock } from "./lostRows.ts"
 import { placeAfterMerge } from "./mergedNotes.ts"
 import { emptyRow } from "./rowDraft.ts"
@@ -169,7 +169,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
     if (isGone || placeColumns.some(column => next[column] !== row[column])) {
       upload.placedBy.set(op.id, op.index)
     }
-    if (isGone && isMoved) reviveBranch(upload, row)
+    if (isGone && isMoved) upload.movedOut.push(row)
   }
   const redirectTo = reached.redirectTo ?? followedMerge(upload, op, row)
   const way = { ...reached, ...(redirectTo !== undefined && { redirectTo }) }

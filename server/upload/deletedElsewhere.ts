@@ -18,23 +18,31 @@ import { isObjectThere, isRowThere, isSet, type Upload } from "./uploadSession.t
 type Children = ReadonlyMap<SqlValue | undefined, readonly Row[]>
 
 /** Restores the lines below moved ones that are still deleted, and returns them. */
-const bringBackUnder = ({ rows }: Upload, moved: Iterable<string>, deleted: Children): Row[] => {
-  const goneUnder = (id: string) =>
-    (deleted.get(id) ?? []).filter(row => !isRowThere(rows.read("blocks", row.id)))
-  const under = [...moved].flatMap(goneUnder)
-  for (const row of under) {
-    rows.write("blocks", { ...row, deleted_at: null }, "server")
-    under.push(...goneUnder(row.id))
+function* bringBackUnder(
+  { rows }: Upload,
+  moved: Iterable<string>,
+  deleted: Children,
+): Steps<readonly Row[]> {
+  const back: Row[] = []
+  const above = [...moved]
+  for (const id of above) {
+    for (const row of deleted.get(id) ?? []) {
+      yield
+      if (isRowThere(rows.read("blocks", row.id))) continue
+      rows.write("blocks", { ...row, deleted_at: null }, "server")
+      back.push(row)
+      above.push(row.id)
+    }
   }
-  return under
+  return back
 }
 
 /** Kept for the whole upload, which can move a thousand lines out of one deleted branch. */
 const deletedBranches = new WeakMap<Upload, Map<string, Children>>()
 
 /**
- * Reads what else was deleted with a line that a change moves. `reviveBranch` needs this, and other requests
- * shouldn't wait for it.
+ * Reads what else was deleted with a line that a change moves. `bringBackLines` restores them after the
+ * change.
  */
 export function* readBranch(upload: Upload, { table, id, values }: RowOp): Steps<void> {
   const { rows, store } = upload
@@ -59,24 +67,15 @@ export function* readBranch(upload: Upload, { table, id, values }: RowOp): Steps
   )
 }
 
-/**
- * Restores the lines below a moved one, if the deletion came first. The given row is the deleted state of
- * the moved line.
- */
-export const reviveBranch = (upload: Upload, { id, object_id, deleted_at }: Row): void => {
-  const deleted = deletedBranches.get(upload)?.get(`${object_id} ${deleted_at}`)
-  if (deleted) bringBackUnder(upload, [id], deleted)
-}
-
 /** Keeps moved lines, if the move came first and the deleting device didn't know of it. */
-export const keepMovedBranches = (upload: Upload): void => {
+export function* keepMovedBranches(upload: Upload): Steps<void> {
   const { rows, outcomes, movedElsewhere, deletedBy } = upload
   if (movedElsewhere.size === 0) return
   const deleted = rows
     .changes("blocks")
     .flatMap(({ before, after }) => (isRowThere(before) && !isRowThere(after) ? [after] : []))
   const children = groupBy(deleted, row => row.parent_id)
-  for (const { id } of bringBackUnder(upload, movedElsewhere, children)) {
+  for (const { id } of yield* bringBackUnder(upload, movedElsewhere, children)) {
     const op = deletedBy.get(id)
     if (op) outcomes[op.index] = unchanged
   }
@@ -126,8 +125,9 @@ const bringBack = (upload: Upload, object: Row, index: number, way: WayBack): Ro
   return back
 }
 
-/** Restores the lines of the notes that the last change has brought back. */
-export function* bringBackLines({ rows, store, broughtBack }: Upload): Steps<void> {
+/** Restores the lines of the notes that the last change has brought back, and those below a line that it moved. */
+export function* bringBackLines(upload: Upload): Steps<void> {
+  const { rows, store, broughtBack, movedOut } = upload
   for (const [noteId, at] of broughtBack) {
     for (const ids of storedBlocks(store, "object_id", noteId, at)) {
       for (const id of ids) {
@@ -138,6 +138,11 @@ export function* bringBackLines({ rows, store, broughtBack }: Upload): Steps<voi
     }
   }
   broughtBack.clear()
+  for (const { id, object_id, deleted_at } of movedOut) {
+    const deleted = deletedBranches.get(upload)?.get(`${object_id} ${deleted_at}`)
+    if (deleted) yield* bringBackUnder(upload, [id], deleted)
+  }
+  movedOut.length = 0
 }
 
 export interface ResolvedObject {

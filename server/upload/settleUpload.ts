@@ -24,7 +24,7 @@ const mostAtomic = 10_000
 /** Brings the trees, titles and links in order after all changes of an upload, and writes them. */
 export function* settleUpload(upload: Upload): Steps<void> {
   const { rows, atomic } = upload
-  keepMovedBranches(upload)
+  yield* keepMovedBranches(upload)
   yield* settleTrees(upload)
   yield* settleTitles(upload)
   const count = rows.changes("blocks").length + rows.changes("objects").length

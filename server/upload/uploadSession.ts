@@ -41,6 +41,8 @@ export interface Upload extends AccountSpaces {
   readonly movedElsewhere: Set<string>
   /** Deleted notes that the last change has brought back, with the time of their deletion. */
   readonly broughtBack: Map<string, string>
+  /** The deleted state of lines that the last change has moved to a live place. */
+  readonly movedOut: Row[]
   /** For each live object, the change that gave it its title. */
   readonly titledBy: Map<string, { readonly index: number; readonly isNew: boolean }>
   /** New settings and classes by their names. A second one in the upload means the same row. */
@@ -62,6 +64,7 @@ type UploadOptions = Omit<
   | "deletedBy"
   | "movedElsewhere"
   | "broughtBack"
+  | "movedOut"
   | "titledBy"
   | "createdByName"
   | "repeats"
@@ -85,6 +88,7 @@ export const createUpload = (options: UploadOptions): Upload => ({
   deletedBy: new Map(),
   movedElsewhere: new Set(),
   broughtBack: new Map(),
+  movedOut: [],
   titledBy: new Map(),
   createdByName: new Map(),
   oldVersions: new Map(),
