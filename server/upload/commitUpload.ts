@@ -216,7 +216,7 @@ export function* commitUpload(upload: Upload): Steps<void> {
     return new Date(at).toISOString()
   }
 
-  const writeObject = (change: RowChange): Row => {
+  const writeObject = (change: RowChange): void => {
     const { before, author } = change
     const after = { ...change.after, created_at: change.after.created_at ?? madeAt(change.after) }
     const isSeenOnly = isRelinked(change) || isShownOtherwise(change) || isMoved(change)
@@ -224,16 +224,14 @@ export function* commitUpload(upload: Upload): Steps<void> {
     const row = stamp(after, isEdit || touched.has(after.id))
     store.writeRow("objects", row)
     recordRemoval(upload, before, after)
-    return row
   }
-  const writeBlock = ({ before, after }: RowChange): Row => {
+  const writeBlock = ({ before, after }: RowChange): void => {
     const row = stamp(after, true)
     store.writeRow("blocks", row)
     if (before && before.object_id !== after.object_id) {
       moveConflicts(store, after.id, String(after.object_id))
       if (isRowThere(row)) store.tellMoved(String(before.object_id), row)
     }
-    return row
   }
   const writePlain = ({ table, after }: RowChange): void => {
     const row = stamp(after, true)
@@ -249,22 +247,23 @@ export function* commitUpload(upload: Upload): Steps<void> {
       if (!isRowThere(after)) forgetMerge(store, after.id)
     }
   }
-  const writePiece = (piece: readonly RowChange[]): void => {
+  const writeRow = (change: RowChange): void => {
+    if (change.table === "objects") writeObject(change)
+    else if (change.table === "blocks") writeBlock(change)
+    else writePlain(change)
+  }
+  const recordPiece = (piece: readonly RowChange[]): void => {
     const byUser: HistoryEntry[] = []
     const byServer: HistoryEntry[] = []
     for (const change of piece) {
-      const { table, author } = change
-      if (table !== "objects" && table !== "blocks") {
-        writePlain(change)
-        continue
-      }
-      const row = table === "objects" ? writeObject(change) : writeBlock(change)
-      const oldVersion = upload.oldVersions.get(row.id)
-      const before = withdrawn.get(row.id) ?? change.before
+      const { table, after, author } = change
+      if (table !== "objects" && table !== "blocks") continue
+      const oldVersion = upload.oldVersions.get(after.id)
+      const before = withdrawn.get(after.id) ?? change.before
       const entries = historyOf(
         table,
         { ...change, before },
-        Number(row.version),
+        versionOf(after),
         rescued.has(change),
       ).map(entry => ({ ...entry, oldVersion }))
       ;(author === "user" ? byUser : byServer).push(...entries)
@@ -292,7 +291,11 @@ export function* commitUpload(upload: Upload): Steps<void> {
     for (const { table, before, after } of piece) {
       if (table === "blocks") yield* updateRefs(store, before, after, newPlaces)
     }
-    writePiece(piece)
+    // A long text takes a while to keep, and as long again to write. If the server ends in between, the history has a
+    // state that still stands.
+    recordPiece(piece)
+    yield
+    for (const change of piece) writeRow(change)
     yield
   }
 }
