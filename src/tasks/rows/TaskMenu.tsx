@@ -267,7 +267,7 @@ const TaskMenuItems = ({ task, today, onDelete, onRename }: TaskMenuProps) => {
 const TaskMenu = ({ defaultOpen = false, ...props }: TaskMenuProps) => (
   <Menu defaultOpen={defaultOpen} {...(props.onOpenChange && { onOpenChange: props.onOpenChange })}>
     <MenuTrigger asChild>{props.trigger}</MenuTrigger>
-    <MenuContent align="end" className="w-72" returnsToButton={false}>
+    <MenuContent align="end" className="w-75" returnsToButton={false}>
       <TaskMenuItems {...props} />
     </MenuContent>
   </Menu>
