@@ -22,6 +22,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import {
   advanceRepeat,
   anchoredRule,
+  dayInSeries,
   lastDayOver,
   type RepeatAdvance,
   type RepeatRule,
@@ -149,7 +150,9 @@ export const completeRepeatingTask = async (
     const date = taskDateOf(task) ?? { day: today }
     const rule = anchoredRule(repeatRuleOf(task)!, date.day)
     const over = lastDayOver(rule, date.time, nowDateTimeValue())
-    const advance = advanceRepeat(rule, date.day, over, doneOccurrenceCount(id), !skip)
+    const past = logOfTask(id).map(({ day }) => day)
+    const planned = dayInSeries(rule, date.day, past)
+    const advance = advanceRepeat(rule, planned, over, doneOccurrenceCount(id), !skip)
     const { next } = advance
     const entry: TaskLogEntry = {
       id: newLogId(id, date.day),
