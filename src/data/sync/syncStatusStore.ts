@@ -57,6 +57,12 @@ let wasUploading = false
  */
 let isErrorOld = false
 
+/**
+ * The sync client's error when somebody closes the tab that was uploading for all tabs. Another one
+ * goes on after some seconds.
+ */
+const isTabClosed = (error: Error | undefined) => error?.message.startsWith("Tab closed") ?? false
+
 export const applySyncStatus = (
   status: Pick<
     SyncStatus,
@@ -85,7 +91,7 @@ export const applySyncStatus = (
     connecting: isBrowserOnline() && !status.downloadError && (status.connecting || !everConnected),
     downloading,
     uploading,
-    uploadError: Boolean(status.uploadError) && !isErrorOld,
+    uploadError: Boolean(status.uploadError) && !isErrorOld && !isTabClosed(status.uploadError),
     hasSynced: status.hasSynced ?? false,
     lastSyncedAt: status.lastSyncedAt?.getTime() ?? null,
     big: largeDownloadProgress(status),
