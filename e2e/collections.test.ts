@@ -121,7 +121,7 @@ test("a board shows the cards that one left, and never says meanwhile that there
   expect(await page.locator("[data-said-empty]").count()).toBe(0)
 })
 
-test("the way back from a card leads to the same view of the database, with the search", async () => {
+test("the way back from a card leads to the same view and search, and the wheel scrolls the page over a board, too", async () => {
   const [view] = defaultDatabaseViews
   const views = [view, { ...view, id: "board", name: "Board", layout: "board" }]
   const { page, ids } = await showNotes([
@@ -144,6 +144,14 @@ test("the way back from a card leads to the same view of the database, with the 
   await page.locator(outline).getByText("Leek").waitFor()
   await page.goBack()
   await expect.poll(() => cards.allInnerTexts()).toEqual(["Soup"])
+
+  // The wheel scrolls the page also while the pointer is over a column.
+  await page.setViewportSize({ width: 1280, height: 400 })
+  await cards.hover()
+  const place = () => page.locator("main [data-scroll]").evaluate(({ scrollTop }) => scrollTop)
+  const before = await place()
+  await page.mouse.wheel(0, -before)
+  await expect.poll(place).toBeLessThan(before)
 })
 
 test("a database gets its name and its type in either order, and Enter makes it", async () => {
