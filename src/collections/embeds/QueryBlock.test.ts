@@ -14,15 +14,17 @@ test("a stored query keeps what is valid, and has an order in any case", () => {
   expect(parseQuerySpec(columns)).toEqual({ ...usual, layout: "board", columns: ["tags"] })
 })
 
-test("as a database, the types that a query names become its source", () => {
+test("as a database, the types that a query names become its source, and its note stays the same", () => {
   const sorts = [{ field: "title", desc: false }] as const
-  const query = { filters: [classFilter(classIds.book)], sorts, layout: "list" } as const
-  expect(querySpecToDatabase(query)).toEqual({
+  const linksTo = (id: string) => ({ field: "links", op: "is", values: [id] }) as const
+  const filters = [classFilter(classIds.book), linksTo("@this")]
+  const query = { filters, sorts, layout: "list" } as const
+  expect(querySpecToDatabase(query, "note")).toEqual({
     classIds: [classIds.book],
-    filters: [],
+    filters: [linksTo("note")],
     views: [{ id: "all", layout: "list", filters: [], sorts, group: "none" }],
   })
-  const gone = querySpecToDatabase({ ...query, filters: [classFilter("deleted")] })
+  const gone = querySpecToDatabase({ ...query, filters: [classFilter("deleted")] }, "note")
   const allButTasks = listedClassIds().filter(id => id !== classIds.task)
   expect(gone.classIds).toEqual(allButTasks)
 })

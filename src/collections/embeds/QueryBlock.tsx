@@ -42,7 +42,7 @@ import { showToast } from "#shared/lib/toasts.ts"
 import { FilterBar } from "../controls/FilterBar.tsx"
 import { createDatabase } from "../database/createDatabase.ts"
 import { filterFields, sortFields } from "../views/fieldChoices.ts"
-import { allNotesScope, namesClasses, scopeProperties } from "../views/scopeFields.ts"
+import { allNotesScope, isDateFilter, namesClasses, scopeProperties } from "../views/scopeFields.ts"
 import { useDatabaseView, useQueryContext } from "../views/useDatabaseView.ts"
 import { LayoutIcon, layoutLabel, layouts } from "../views/viewLabels.tsx"
 import { EmbedPreview, PreviewRowsMenu } from "./EmbedPreview.tsx"
@@ -80,8 +80,8 @@ const viewOfQuery = ({ sorts, layout, columns }: QuerySpec): DatabaseView => ({
   ...(columns && { columns }),
 })
 
-/** A database that shows the same notes as the query. */
-export const querySpecToDatabase = (spec: QuerySpec): DatabaseDefinition => {
+/** A database that shows the same notes as the query, also on its own page, where "this note" is none. */
+export const querySpecToDatabase = (spec: QuerySpec, noteId: string): DatabaseDefinition => {
   const listed = listedClassIds()
   // A query shows tasks only if it names them.
   const unnamed = listed.filter(id => notesPageOf(id) === "listed")
@@ -89,7 +89,11 @@ export const querySpecToDatabase = (spec: QuerySpec): DatabaseDefinition => {
   const classIds = named?.values.filter(id => listed.includes(id)) ?? []
   return {
     classIds: classIds.length ? classIds : unnamed,
-    filters: spec.filters.filter(filter => filter !== named),
+    filters: spec.filters.flatMap(filter => {
+      if (filter === named) return []
+      if (isDateFilter(filter)) return filter
+      return { ...filter, values: filter.values.map(id => (id === "@this" ? noteId : id)) }
+    }),
     views: [{ ...viewOfQuery(spec), id: "all" }],
   }
 }
@@ -100,10 +104,12 @@ interface SaveQueryDialogProps {
   readonly blockId: string
   readonly spec: QuerySpec
   readonly pane: string
+  /** The note that holds the query. */
+  readonly noteId: string
   readonly onClose: () => void
 }
 
-const SaveQueryDialog = ({ blockId, spec, pane, onClose }: SaveQueryDialogProps) => {
+const SaveQueryDialog = ({ blockId, spec, pane, noteId, onClose }: SaveQueryDialogProps) => {
   const [name, setName] = useState("")
   const [isTaken, setTaken] = useState(false)
   const [isSaving, setSaving] = useState(false)
@@ -118,7 +124,7 @@ const SaveQueryDialog = ({ blockId, spec, pane, onClose }: SaveQueryDialogProps)
     if (!canSave) return
     setSaving(true)
     try {
-      const database = await createDatabase(name, querySpecToDatabase(spec))
+      const database = await createDatabase(name, querySpecToDatabase(spec, noteId))
       if (database) {
         forgetText()
         dispatch({ type: "queryToEmbed", id: blockId, databaseId: database.id }, undefined, pane)
@@ -280,7 +286,13 @@ export const QueryBlock = ({ id, props }: QueryBlockProps) => {
         </footer>
       )}
       {isSaving && (
-        <SaveQueryDialog blockId={id} spec={spec} pane={pane} onClose={() => setSaving(false)} />
+        <SaveQueryDialog
+          blockId={id}
+          spec={spec}
+          pane={pane}
+          noteId={objectId}
+          onClose={() => setSaving(false)}
+        />
       )}
     </div>
   )
