@@ -476,9 +476,9 @@ test("a line whose last text was refused is written on as its device has it, and
   expect(read("blocks", "one")).toMatchObject({ content: textContent("new") })
 })
 
-test("a line of any script can be as long as a library, but not in all its columns", () => {
+test("a Chinese line can have as many bytes as an English one, but not in all its columns", () => {
   const write = (values: Columns) => outcomesOf(a.update("blocks", "one", values).upload())
-  const chinese = textContent("字".repeat(longestValue - 100))
+  const chinese = textContent("字".repeat(longestValue / 3 - 100))
   expect(write({ content: chinese })).toEqual([applied])
   const refused = { status: "rejected", reason: "too_large" }
   expect(write({ props: JSON.stringify({ text: "x".repeat(2_000_000) }) })).toEqual([refused])

@@ -1,14 +1,14 @@
 import { randomUUID } from "node:crypto"
-import { longestValue } from "#model/blocks/block.ts"
+import { isValueTooLong, longestValue } from "#model/blocks/block.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import type { Outcome, RejectReason } from "./uploadProtocol.ts"
 import type { Upload } from "./uploadSession.ts"
 
-const isLong = (value: unknown): boolean => typeof value === "string" && value.length > longestValue
+const isLong = (value: unknown): boolean => typeof value === "string" && isValueTooLong(value)
 
-/** In bytes: the longest text in any script, and some more. All others wait while a row is written. */
-const longestRow = 3 * longestValue + 1_000_000
+/** In bytes: the longest text, and some more. All others wait while a row is written. */
+const longestRow = longestValue + 1_000_000
 
 const bytesOf = (value: unknown): number =>
   Buffer.byteLength(typeof value === "string" ? value : JSON.stringify(value ?? null))
@@ -53,7 +53,7 @@ function* inRecords(ops: readonly unknown[]): Steps<readonly (readonly unknown[]
   let all = 0
   for (const op of ops) {
     yield
-    all += JSON.stringify(op).length
+    all += bytesOf(op)
     if (all > longestValue) break
   }
   if (all <= longestValue) return [ops]
@@ -64,7 +64,7 @@ function* inRecords(ops: readonly unknown[]): Steps<readonly (readonly unknown[]
     const { __before: _, ...data } = refusedData(op)
     if (!isRecord(op) || !writtenColumns.some(column => column in data)) continue
     const kept = { op: op.op, table: op.table, id: op.id, data }
-    const length = JSON.stringify(kept).length
+    const length = bytesOf(kept)
     if (length > room) {
       records.push([])
       room = longestValue

@@ -23,7 +23,7 @@ test("an upload is read change by change, however it is cut on its way", async (
 })
 
 test("of a change that no row can hold only its name is read, and the longest text is read whole", async () => {
-  const content = "字".repeat(longestValue)
+  const content = '"'.repeat(longestValue)
   const whole = { ops: [{ op: "PATCH", data: { content, __before: { content } } }] }
   const read = (await send(JSON.stringify(whole), 60_000)) as typeof whole
   expect(read.ops[0]?.data?.content.length).toBe(longestValue)

@@ -25,10 +25,10 @@ const comma = 0x2c
 const depthOfChange = 3
 
 /**
- * The longest change in bytes: the longest text before and after an edit, in any script, and some more. Of
- * a longer change only the beginning is read, which names its row.
+ * The longest change in bytes: the longest text before and after an edit, each with signs that take two bytes in
+ * JSON, and some more. Of a longer change only the beginning is read, which names its row.
  */
-const longestChange = 7 * longestValue
+const longestChange = 5 * longestValue
 const headBytes = 1000
 
 /** The most values of a change: a row has some twenty columns, with a value before and after the edit. */

@@ -3,7 +3,7 @@
  * others. So large transactions are sent in pieces.
  */
 import type { CrudEntry } from "@powersync/common"
-import { longestValue } from "#model/blocks/block.ts"
+import { isValueTooLong, longestValue } from "#model/blocks/block.ts"
 
 /** One change of a row, as it is sent. */
 export interface UploadOp {
@@ -97,7 +97,7 @@ export const inHalves = (ops: readonly UploadOp[]): readonly (readonly UploadOp[
 /** A record of the refused row, with the texts that the user can look up later. */
 export const asRefused = ({ data, ...op }: UploadOp, status: number): UploadOp => {
   const { __before: _, ...values } = data
-  const kept = Object.entries(values).filter(([, value]) => String(value).length <= longestValue)
+  const kept = Object.entries(values).filter(([, value]) => !isValueTooLong(String(value)))
   return {
     ...op,
     data: Object.fromEntries(kept),

@@ -26,10 +26,18 @@ export interface Block {
 export type BlockProps = Readonly<Record<string, unknown>>
 
 /**
- * The longest JSON of a block's content or props, in characters. A whole book has about a million; the
+ * The longest JSON of a block's content or props, in bytes. A whole book has about a million characters; the
  * server writes a row in one go, and can't take in rows of any size.
  */
 export const longestValue = 4_000_000
+
+/** The most bytes that a character takes, as Chinese ones do. */
+const longestCharacter = 3
+
+export const isValueTooLong = (json: string): boolean =>
+  json.length > longestValue ||
+  (json.length * longestCharacter > longestValue &&
+    new TextEncoder().encode(json).length > longestValue)
 
 /** The parent key of top-level blocks. */
 export const rootKey = "__root__"

@@ -1,4 +1,9 @@
-import { type BlockRange, type BlockTree, type CaretFocus, longestValue } from "../blocks/block.ts"
+import {
+  type BlockRange,
+  type BlockTree,
+  type CaretFocus,
+  isValueTooLong,
+} from "../blocks/block.ts"
 import { TreeDraft, type TreePatch } from "../blocks/treeDraft.ts"
 import { blockKindOps } from "./blockKindChanges.ts"
 import { foldAndRepairOps } from "./foldAndRepair.ts"
@@ -75,5 +80,5 @@ export const runTreeOp = (
 const isTooLong = (patch: TreePatch): boolean => {
   if (patch.type === "children") return false
   const { content, props } = (patch.type === "block" ? patch.block : patch.members) ?? {}
-  return [content, props].some(value => value && JSON.stringify(value).length > longestValue)
+  return [content, props].some(value => value && isValueTooLong(JSON.stringify(value)))
 }

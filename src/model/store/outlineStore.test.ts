@@ -44,7 +44,7 @@ test("pane keys of parts lead back to their base", () => {
 test("a line that would get longer than a row stays as it was, and the user is told", () => {
   const toasts: string[] = []
   setToaster({ show: ({ text }) => toasts.push(text), dismiss: () => {} })
-  const half = [{ type: "text", text: "x".repeat(longestValue / 2) }] as const
+  const half = [{ type: "text", text: "字".repeat(longestValue / 6) }] as const
   const lines = ["a", "b"].map(id => ({ id, content: half }))
   setTree("note", treeFromSpecs(lines, 0))
   const { trees } = getState()
