@@ -113,7 +113,8 @@ test.each<Case>([
   ["1.|maja 2026", " ", untouched],
   ["h2: 1.|", " ", untouched],
   ["todo: 1.|", " ", untouched],
-  ["bullet: 1.|", " ", untouched],
+  // An item of an outline looks like any other line.
+  ["bullet: 1.|", " ", "numbered: |"],
   ["》|", " ", "quote: |"],
   ["【 】|", " ", "todo: |"],
   ["[X]|", " ", "done: |"],
@@ -176,6 +177,8 @@ test.each<Case>([
   ["one|\ntwo", "Alt+Delete", "one|two"],
   ["one\nt|wo", "Ctrl+p", "o|ne\ntwo"],
   ["o|ne\ntwo", "Ctrl+n", "one\nt|wo"],
+  ["one\n|two", "Alt+ArrowLeft", "one|\ntwo"],
+  ["one\n|two", "Meta+ArrowLeft", untouched],
 ])("a Mac has more keys for the same: %j, %s", (...given) => {
   vi.stubGlobal("navigator", { platform: "MacIntel" })
   expectCase(...given)
@@ -224,6 +227,9 @@ test.each<Case>([
   ["one⏎two\nthr|ee", "ArrowUp", "one⏎two|\nthree"],
   ["one\ndivider:\n|two", "ArrowLeft", "one|\ndivider:\ntwo"],
   ["one|\ndivider:\ntwo", "ArrowRight", "one\ndivider:\n|two"],
+  ["one\n|two", "Ctrl+ArrowLeft", "one|\ntwo"],
+  ["one|\ntwo", "Ctrl+ArrowRight", "one\n|two"],
+  ["one|\ntwo", "Ctrl+Shift+ArrowRight", untouched],
   ["שלום|\nعليكم", "ArrowLeft", "שלום\n|عليكم"],
   ["שלום\n|عليكم", "ArrowRight", "שלום|\nعليكم"],
   ["one|", "ArrowDown", untouched],
@@ -268,6 +274,7 @@ test("in a document, a bullet at its start becomes text", () => {
   noteLayoutDefaults.store.setState({ value: { system: "document" } })
   expectCase("bullet: up\nbullet: |one", "Backspace", "bullet: up\n|one")
   expectCase("bullet: |", "Enter", "|")
+  expectCase("bullet: 1.|", " ", untouched)
 })
 
 test("in a table, keys move between cells and break lines, both of which link an address", () => {
@@ -317,6 +324,10 @@ test("in a table, keys move between cells and break lines, both of which link an
     [[], [], []],
   ])
   press(editor, "ArrowUp")
+  expect(cell()).toEqual([1, 0])
+  press(editor, "ArrowLeft")
+  expect(outlineStore.getState().editing).toMatchObject({ cell: [0, 2], caret: "end" })
+  press(editor, "ArrowRight")
   expect(cell()).toEqual([1, 0])
   for (const row of [1, 2]) {
     editCell(row, 0)

@@ -3,7 +3,6 @@ import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { handledShortcutId } from "#core/navigation/keys/shortcutKeys.ts"
 import { followLinkTarget, plainClick } from "#core/navigation/links/textLinks.ts"
-import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import { linkTargetAt } from "#exchange/markdown/linkRuns.ts"
 import { type BlockKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import {
@@ -38,6 +37,7 @@ import { codeKeyRules } from "./codeKeys.ts"
 import {
   doNothing,
   headingShortcutKind,
+  isOutline,
   type KeyPress,
   type KeyRule,
   keyPlugin,
@@ -52,9 +52,11 @@ import { undoRedo } from "./undoRedoKey.ts"
 
 // Conditions
 
-const isOutline = ({ pane }: KeyPress): boolean => paneNoteLayout(pane.pane) === "outline"
-
 const goesUp = ({ key }: KeyPress): boolean => key === "ArrowUp" || key === "ArrowLeft"
+
+/** Whether an arrow leads on by words, with Ctrl or on a Mac with Alt, or by letters. */
+const leadsOn = ({ mod, alt, shift }: KeyPress): boolean =>
+  !shift && (isMacPlatform() ? !mod : !alt)
 
 /** Whether the browser's selection reaches beyond the block. */
 const selectsOutside = ({ view }: KeyPress): boolean => {
@@ -220,6 +222,10 @@ const leaveLine = (press: KeyPress): boolean => {
 const leaveNote = (press: KeyPress): boolean =>
   !press.event.repeat && beginLineBeyond(press.pane, goesUp(press))
 
+/** From the edge of the text, by letters or words. */
+const enterLineBeside = (press: KeyPress): boolean =>
+  leadsOn(press) && enterNeighbour(press, goesUp(press) ? "end" : "start")
+
 /** The cell above or below, or null at the edge of the table. */
 const cellBeside = ({ id, pane, cell, key }: KeyPress): CellPlace | null => {
   const [row, column] = cell!
@@ -237,27 +243,36 @@ const leaveCell = (press: KeyPress): boolean => {
   return true
 }
 
-/** Moves to the next or previous cell. Behind the last one, a new row is added. */
-const moveToNextCell = ({ id, pane, cell, shift, view, state }: KeyPress): void => {
-  const { tr } = state
-  if (linkAddressAtCaret(tr)) dispatchConversion(view, tr)
+/** The next or previous cell, or null beyond the table. */
+const cellFrom = ({ id, pane, cell }: KeyPress, step: 1 | -1): CellPlace | null => {
   const cells = tableCellsOf(pane.tree.blocks.get(id)) ?? []
   const columns = cells[0]?.length || 1
   const [row, column] = cell!
-  const index = row * columns + column + (shift ? -1 : 1)
-  if (index < 0) return
-  if (index >= cells.length * columns) {
-    const newRow = {
-      type: "tableAxis",
-      id,
-      axis: "row",
-      index: cells.length,
-      remove: false,
-    } as const
-    // The table can refuse a row. Text for a missing cell would be lost.
-    if (!dispatch(newRow).changed) return
-  }
-  setEditing({ id, cell: [Math.floor(index / columns), index % columns], caret: "start" })
+  const index = row * columns + column + step
+  if (index < 0 || index >= cells.length * columns) return null
+  return [Math.floor(index / columns), index % columns]
+}
+
+/** Moves to the next or previous cell. Behind the last one, a new row is added. */
+const moveToNextCell = (press: KeyPress): void => {
+  const { id, pane, shift, view, state } = press
+  const { tr } = state
+  if (linkAddressAtCaret(tr)) dispatchConversion(view, tr)
+  const next = cellFrom(press, shift ? -1 : 1)
+  if (next) setEditing({ id, cell: next, caret: "start" })
+  if (next || shift) return
+  const index = tableCellsOf(pane.tree.blocks.get(id))?.length ?? 0
+  const newRow = { type: "tableAxis", id, axis: "row", index, remove: false } as const
+  // The table can refuse a row. Text for a missing cell would be lost.
+  if (dispatch(newRow).changed) setEditing({ id, cell: [index, 0], caret: "start" })
+}
+
+const enterCellBeside = (press: KeyPress): boolean => {
+  const up = goesUp(press)
+  const cell = cellFrom(press, up ? -1 : 1)
+  if (!cell || !leadsOn(press)) return enterLineBeside(press)
+  setEditing({ id: press.id, cell, caret: up ? "end" : "start" })
+  return true
 }
 
 const followLinkAtCaret = (view: EditorView, state: EditorState, right: boolean): void => {
@@ -311,6 +326,8 @@ const markdownRules: readonly KeyRule[] = [
 /** The rules for table cells. They include all keys, since rules for blocks don't apply there. */
 const cellRules: readonly KeyRule[] = [
   { key: ["ArrowUp", "ArrowDown"], held: "none", do: leaveCell },
+  { key: "ArrowLeft", at: "start", do: enterCellBeside },
+  { key: "ArrowRight", at: "end", do: enterCellBeside },
   { key: "Escape", do: ({ id }) => selectLeftLine(id) },
   {
     key: "Enter",
@@ -347,9 +364,9 @@ const outlineRules: readonly KeyRule[] = [
   { key: ["ArrowUp", "ArrowDown"], held: "shift", do: leaveLine },
   { key: "ArrowUp", held: "none", at: "start", do: leaveNote },
   { key: "ArrowDown", held: "none", at: "end", do: leaveNote },
-  { key: "ArrowLeft", held: "none", at: "start", do: press => enterNeighbour(press, "end") },
+  { key: "ArrowLeft", at: "start", do: enterLineBeside },
   { key: "ArrowRight", held: "none", at: "end", do: leaveInlineCode },
-  { key: "ArrowRight", held: "none", at: "end", do: press => enterNeighbour(press, "start") },
+  { key: "ArrowRight", at: "end", do: enterLineBeside },
   { key: "Escape", do: ({ id }) => selectLeftLine(id) },
 ]
 

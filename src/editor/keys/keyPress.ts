@@ -3,6 +3,7 @@ import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
 import type { CommandId } from "#core/navigation/keys/commandTable.ts"
 import { matchesShortcut } from "#core/navigation/keys/shortcutKeys.ts"
+import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import type { Block } from "#model/blocks/block.ts"
 import type { BlockKind } from "#model/blocks/blockKinds.ts"
 import {
@@ -122,6 +123,9 @@ export const readKeyPress = (
     cell: editing?.id === id ? editing.cell : undefined,
   }
 }
+
+/** Whether the note is an outline, where every line looks like a list item. */
+export const isOutline = ({ pane }: KeyPress): boolean => paneNoteLayout(pane.pane) === "outline"
 
 const headingShortcuts = [
   ["heading0", null],

@@ -13,7 +13,7 @@ import {
   setUndoCaret,
 } from "#model/store/outlineStore.ts"
 import { contentBetween, textBefore, textEnd, textStart } from "../surface/editorText.ts"
-import type { KeyPress } from "./keyPress.ts"
+import { isOutline, type KeyPress } from "./keyPress.ts"
 
 /** The last change of a block by a typed sign. An undone one isn't made again. */
 let lastConversion: UndoStep["changes"] | undefined
@@ -65,10 +65,15 @@ export const keepTypedDate = ({ key, id, kind, view, state, isCaret }: KeyPress)
   return true
 }
 
-/** Whether a typed number becomes that of the line. Headings, to-dos and list items can begin with one. */
-const beginsList = ({ id, kind, pane }: KeyPress, sign: string, content: InlineContent): boolean =>
-  (!kind || kind === "numbered") &&
-  isListNumber(sign, listNumber(pane.tree, id), contentPlainText(content))
+/**
+ * Whether a typed number becomes that of the line. Headings, to-dos and list items can begin with one. In an
+ * outline, an item looks like any other line.
+ */
+const beginsList = (press: KeyPress, sign: string, content: InlineContent): boolean => {
+  const { id, kind, pane } = press
+  const isLine = !kind || kind === "numbered" || (kind === "bullet" && isOutline(press))
+  return isLine && isListNumber(sign, listNumber(pane.tree, id), contentPlainText(content))
+}
 
 /**
  * A blank behind a sign that has changed the block already, as many type one behind "---". It would stand at the

@@ -67,14 +67,18 @@ const stepSelection = (selected: SelectedBlocks, up: boolean): void => {
  * An arrow key leads from a text onto a block without one, which is then selected. The next arrow key goes on
  * in the text behind it, and selects nothing.
  */
-const stepOn = (selected: SelectedBlocks, up: boolean): void => {
+const passBy = (selected: SelectedBlocks, up: boolean): boolean => {
   const { pane, ids, head } = selected
   const isPassing = currentLetters().isWriting && ids.length === 1
   const next =
     isPassing && !holdsCaret(pane.tree.blocks.get(head)!) && neighbourOf(selected, head, up)
-  if (next) {
-    flushSync(() => setEditing({ id: next, pane: pane.pane, caret: up ? "end" : "start" }))
-  } else stepSelection(selected, up)
+  if (!next) return false
+  flushSync(() => setEditing({ id: next, pane: pane.pane, caret: up ? "end" : "start" }))
+  return true
+}
+
+const stepOn = (selected: SelectedBlocks, up: boolean): void => {
+  if (!passBy(selected, up)) stepSelection(selected, up)
 }
 
 const toggleTodos = (selected: SelectedBlocks): void => {
@@ -210,6 +214,8 @@ const keys: Readonly<Record<string, Action>> = {
   "Shift+Delete": deleteSelected,
   ArrowUp: selected => stepOn(selected, true),
   ArrowDown: selected => stepOn(selected, false),
+  ArrowLeft: selected => passBy(selected, true),
+  ArrowRight: selected => passBy(selected, false),
   "Shift+ArrowUp": selected => moveHead(selected, true),
   "Shift+ArrowDown": selected => moveHead(selected, false),
   "Mod+KeyC": () => document.execCommand("copy"),
