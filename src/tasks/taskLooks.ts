@@ -31,13 +31,17 @@ export const taskDayLabel = (day: string, today: string, short = false): string 
   return short ? label : `${label} ${weekday}`
 }
 
-/** Such as "Mar 5 Thu 09:00–10:30". Without the first day, it is "09:00–10:30". */
+/**
+ * Such as "Mar 5 Thu 09:00–10:30". Without the first day, it is "09:00–10:30". A range of whole days always
+ * has its first one.
+ */
 export const taskDateLabel = (value: DateValue, today: string, saysDay = true): string => {
   const { day, time, endTime } = value
   const start = [saysDay && taskDayLabel(day, today), time].filter(Boolean).join(" ")
   const endDay = dateValueLastDay(value)
   if (endDay === day) return endTime ? `${start}–${endTime}` : start
-  return `${start} – ${[taskDayLabel(endDay, today), endTime].filter(Boolean).join(" ")}`.trim()
+  const end = [taskDayLabel(endDay, today), endTime].filter(Boolean).join(" ")
+  return `${start || taskDayLabel(day, today)} – ${end}`
 }
 
 export const taskShortDayLabel = (value: DateValue, today: string): string =>

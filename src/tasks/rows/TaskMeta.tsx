@@ -119,9 +119,11 @@ const shortDateText = (date: DateValue, today: string, saysDay: boolean): string
     ? [taskShortDayLabel(date, today), date.time].filter(Boolean).join(" ")
     : (date.time ?? taskDateLabel(date, today, false))
 
+const withTime = (text: string, { time }: DateValue): string => (time ? `${text} ${time}` : text)
+
 const deadlineText = (task: ObjectRecord, deadline: DateValue, today: string): string => {
-  if (deadline.day === today) return translate("tasks.dueToday")
-  if (deadline.day === addDays(today, 1) && !deadline.time) return translate("tasks.dueTomorrow")
+  if (deadline.day === today) return withTime(translate("tasks.dueToday"), deadline)
+  if (deadline.day === addDays(today, 1)) return withTime(translate("tasks.dueTomorrow"), deadline)
   const date = taskDateLabel(deadline, today)
   if (deadline.day > today) return translate("tasks.due", { date })
   return translate("tasks.overdueBy", { date, days: formatNumber(daysOverdue(task, today)) })
@@ -221,7 +223,7 @@ export const TaskMeta = ({
         text={deadlineText(task, deadline, today)}
         shortText={
           deadline.day === hideDay
-            ? translate("tasks.fieldDeadline")
+            ? withTime(translate("tasks.fieldDeadline"), deadline)
             : short && isOverdue
               ? taskShortDayLabel(deadline, today)
               : undefined
