@@ -44,6 +44,17 @@ export const taskDateLabel = (value: DateValue, today: string, saysDay = true): 
   return `${start || taskDayLabel(day, today)} – ${end}`
 }
 
+export const withTime = (text: string, time: string | undefined): string =>
+  time ? `${text} ${time}` : text
+
+/** For a deadline that is still ahead, such as "Due tomorrow" or "Due Mar 5 Thu 12:00". */
+export const taskDueLabel = (deadline: DateValue, today: string): string => {
+  const { day, time } = deadline
+  if (day === today) return withTime(translate("tasks.dueToday"), time)
+  if (day === addDays(today, 1)) return withTime(translate("tasks.dueTomorrow"), time)
+  return translate("tasks.due", { date: taskDateLabel(deadline, today) })
+}
+
 export const taskShortDayLabel = (value: DateValue, today: string): string =>
   taskDayLabel(value.day, today, true)
 

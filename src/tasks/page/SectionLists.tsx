@@ -176,7 +176,10 @@ export const FlatSection = ({ tasks, today, section }: SectionProps) => {
 }
 
 const ContextLink = ({ object }: { readonly object: ObjectRecord }) => (
-  <ObjectLink objectId={object.id} className="relative flex items-center gap-1.5 hover:underline touch:py-2">
+  <ObjectLink
+    objectId={object.id}
+    className="relative flex items-center gap-1.5 hover:underline touch:py-2"
+  >
     <ObjectIcon object={object} className={classIconColor(object.objectClassId)} />
     <span className="truncate">{object.title}</span>
   </ObjectLink>

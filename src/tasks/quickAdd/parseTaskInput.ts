@@ -2,7 +2,6 @@
 import { collapseSpace } from "#model/content/contentText.ts"
 import { type DateValue, dayOfNextTime, formatDateValue } from "#model/dates/dateValue.ts"
 import { addDays } from "#model/dates/dayMath.ts"
-import { translate } from "#model/i18n/translate.ts"
 import {
   taskDateProperty,
   taskDeadlineProperty,
@@ -14,7 +13,7 @@ import type { ObjectProperties } from "#model/objects/objectRecord.ts"
 import { nextOccurrence, normalizeRepeatRule, type RepeatRule } from "#model/tasks/repeatRules.ts"
 import { describeRepeat } from "#model/tasks/repeatText.ts"
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
-import { quadrantLabel, taskDateLabel } from "../taskLooks.ts"
+import { quadrantLabel, taskDateLabel, taskDueLabel } from "../taskLooks.ts"
 import { readDay, readSeveralDays } from "./dayPhrases.ts"
 import { matchAt, type Phrase, toPlainSigns } from "./readPhrases.ts"
 import {
@@ -430,10 +429,7 @@ export const taskPreviewChips = (
 ): TaskPreviewChip[] => {
   const chips: TaskPreviewChip[] = []
   if (date) chips.push({ kind: date.time ? "time" : "date", label: taskDateLabel(date, today) })
-  if (deadline) {
-    const label = translate("tasks.due", { date: taskDateLabel(deadline, today) })
-    chips.push({ kind: "deadline", label })
-  }
+  if (deadline) chips.push({ kind: "deadline", label: taskDueLabel(deadline, today) })
   if (repeat) chips.push({ kind: "repeat", label: describeRepeat(repeat, date?.day ?? today) })
   if (quadrant) chips.push({ kind: "quadrant", label: quadrantLabel(quadrant) })
   return chips

@@ -4,7 +4,6 @@ import { type ReactNode, useRef, useState } from "react"
 import { chipClassOfOption } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { type DateValue, dateValueLastDay } from "#model/dates/dateValue.ts"
-import { addDays } from "#model/dates/dayMath.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { objectClassToken } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -24,7 +23,14 @@ import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { endPress } from "#shared/controls/pressedButtons.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { doneOccurrenceCount, repeatRuleOf, useOccurrenceDone } from "../taskLog.ts"
-import { statusLabel, statusOption, taskDateLabel, taskShortDayLabel } from "../taskLooks.ts"
+import {
+  statusLabel,
+  statusOption,
+  taskDateLabel,
+  taskDueLabel,
+  taskShortDayLabel,
+  withTime,
+} from "../taskLooks.ts"
 
 export interface TaskMetaOptions {
   /** The day on whose page the row is shown. By default that is today. */
@@ -119,13 +125,9 @@ const shortDateText = (date: DateValue, today: string, saysDay: boolean): string
     ? [taskShortDayLabel(date, today), date.time].filter(Boolean).join(" ")
     : (date.time ?? taskDateLabel(date, today, false))
 
-const withTime = (text: string, { time }: DateValue): string => (time ? `${text} ${time}` : text)
-
 const deadlineText = (task: ObjectRecord, deadline: DateValue, today: string): string => {
-  if (deadline.day === today) return withTime(translate("tasks.dueToday"), deadline)
-  if (deadline.day === addDays(today, 1)) return withTime(translate("tasks.dueTomorrow"), deadline)
+  if (deadline.day >= today) return taskDueLabel(deadline, today)
   const date = taskDateLabel(deadline, today)
-  if (deadline.day > today) return translate("tasks.due", { date })
   return translate("tasks.overdueBy", { date, days: formatNumber(daysOverdue(task, today)) })
 }
 
@@ -223,7 +225,7 @@ export const TaskMeta = ({
         text={deadlineText(task, deadline, today)}
         shortText={
           deadline.day === hideDay
-            ? withTime(translate("tasks.fieldDeadline"), deadline)
+            ? withTime(translate("tasks.fieldDeadline"), deadline.time)
             : short && isOverdue
               ? taskShortDayLabel(deadline, today)
               : undefined
