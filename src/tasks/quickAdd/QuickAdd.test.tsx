@@ -2,7 +2,7 @@
 import { act } from "react"
 import { createRoot } from "react-dom/client"
 import { expect, test, vi } from "vitest"
-import { createTitled } from "#data/objects/byTitle.ts"
+import { createTitled, titleConflict } from "#data/objects/byTitle.ts"
 import { QuickAdd } from "./QuickAdd.tsx"
 import { quickAddStore } from "./quickAddStore.ts"
 
@@ -10,7 +10,7 @@ vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true)
 vi.mock("../actions/tellSection.ts", () => ({ tellSection: vi.fn(), shownSection: () => null }))
 vi.mock("#data/objects/byTitle.ts", () => ({
   createTitled: vi.fn(),
-  titleConflict: () => undefined,
+  titleConflict: vi.fn(),
 }))
 
 const field = () => document.querySelector("input")
@@ -24,9 +24,9 @@ const type = (text: string) =>
     field()!.dispatchEvent(new Event("input", { bubbles: true }))
   })
 
-const pressEnter = () =>
+const press = (key: string) =>
   act(async () => {
-    field()!.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }))
+    field()!.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }))
   })
 
 test("a line that could not be saved comes back once the next one is typed", async () => {
@@ -41,13 +41,28 @@ test("a line that could not be saved comes back once the next one is typed", asy
   await act(async () => root.render(<QuickAdd />))
   await open()
   await type("first")
-  await pressEnter()
+  await press("Enter")
   expect(field()).toBe(null)
   await open()
   await type("sec")
   await act(async () => fail(new Error("disk full")))
   expect(field()!.value).toBe("sec")
-  await pressEnter()
+  await press("Enter")
   await vi.waitFor(() => expect(field()?.value).toBe("first"))
+  await act(async () => root.unmount())
+})
+
+test("a taken title is free once the line is kept as it is", async () => {
+  const other = { id: "task", title: "Groceries", objectClassId: "RootTask", properties: {} }
+  vi.mocked(titleConflict).mockReturnValueOnce(other as never)
+  const root = createRoot(document.body.appendChild(document.createElement("div")))
+  await act(async () => root.render(<QuickAdd />))
+  await open()
+  await type("Groceries tomorrow")
+  await press("Enter")
+  expect(document.querySelector("[role=alert]")).not.toBe(null)
+  await press("Escape")
+  expect(document.querySelector("[role=alert]")).toBe(null)
+  expect(field()!.value).toBe("Groceries tomorrow")
   await act(async () => root.unmount())
 })

@@ -215,6 +215,8 @@ const QuickAddForm = () => {
     else if (canTakeLiterally) {
       event.preventDefault()
       setLiteral(true)
+      // With its dates, the title is another one.
+      setConflict(undefined)
     }
   }
 
