@@ -163,6 +163,20 @@ test.each<[string, (device: SimulatedDevice) => void, string[] | null]>([
   expect(points("new")).toHaveLength(2)
 })
 
+test("of three texts that a line had within minutes, each shorter than the last, all can be had back", () => {
+  const texts = [
+    paragraph,
+    "another one that hardly took any time",
+    "the third, as short as that one",
+  ]
+  a.note("new", "New").block("line", "new", texts[0]!).sync()
+  b.download().block("below", "new", "below").sync()
+  for (const text of texts.slice(1)) b.type("line", text).sync()
+  const states = points("new").map(({ id }) => finish(noteAfterPoint(server.store, "new", id)))
+  const contents = states.map(({ blocks }) => blocks.get("line")?.content)
+  expect(contents).toEqual(expect.arrayContaining(texts.map(textContent)))
+})
+
 test("writing in a new table, with a slip and a wider column, stays one point", () => {
   const write = (cell: string, width: number) => ({
     content: textContent(`Plant ${cell}`),

@@ -86,11 +86,15 @@ const fullestLines = perStore(
 /** How many lines of all accounts are remembered, and how long one may be, in characters. */
 const mostFullest = { lines: 500, length: 50_000 }
 
+/** Whether the line has hardly any text that the earlier state lacks. */
+const isRestOf = (line: Row, earlier: Row): boolean =>
+  bytesOf(lostPieces(wordsOf(line), wordsOf(earlier))) < shortSentence.bytes
+
 /** The line as it was before text began to disappear from it. Remembers it if that goes on. */
 const fullestOf = (store: Store, { before, after }: BlockChange, point: number): Row => {
   const fullest = fullestLines(store)
   const known = fullest.get(after.id)
-  const line = known?.point === point ? known.line : before!
+  const line = known?.point === point && isRestOf(before!, known.line) ? known.line : before!
   fullest.delete(after.id)
   const length = String(line.content).length + String(line.props).length
   const isShorter = isThere(after) && wordsOf(after).length < wordsOf(line).length
