@@ -3,7 +3,6 @@ import { addDays, dayParts, daysBetween, daysInMonth, weekdayIndex } from "../da
 import {
   advanceRepeat,
   anchoredRule,
-  dayInSeries,
   lastDayOver,
   nextOccurrence,
   normalizeRepeatRule,
@@ -111,25 +110,6 @@ test("a short month or year doesn't change the day of a series", () => {
       day = advanceRepeat(series, day, day, 0, true).next!
       expect(day, JSON.stringify([value, start])).toBe(next)
     }
-  }
-})
-
-test("a task for every second week stays in its weeks when one occurrence is put off or comes earlier", () => {
-  const sundays = rule({ unit: "week", every: 2, weekdays: [6] })
-  // Planned for Sunday 2026-05-17.
-  const cases: [moved: string, past: string[], next: string][] = [
-    ["2026-05-18", [], "2026-05-31"],
-    ["2026-05-18", ["2026-05-03"], "2026-05-31"],
-    ["2026-05-26", ["2026-05-03"], "2026-05-31"],
-    ["2026-05-15", ["2026-05-03"], "2026-05-31"],
-    // The occurrence before was put off, too.
-    ["2026-05-18", ["2026-04-19", "2026-05-04"], "2026-05-31"],
-    // Moved to the other weeks for good.
-    ["2026-05-24", ["2026-05-03"], "2026-06-07"],
-  ]
-  for (const [moved, past, next] of cases) {
-    const from = dayInSeries(sundays, moved, past)
-    expect(advanceRepeat(sundays, from, moved, 0, true).next, `${moved} ${past}`).toBe(next)
   }
 })
 

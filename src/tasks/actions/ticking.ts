@@ -22,7 +22,6 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import {
   advanceRepeat,
   anchoredRule,
-  dayInSeries,
   lastDayOver,
   type RepeatAdvance,
   type RepeatRule,
@@ -45,6 +44,7 @@ import {
   repeatRuleOf,
 } from "../taskLog.ts"
 import { taskDayLabel } from "../taskLooks.ts"
+import { dayInSeries } from "./dayInSeries.ts"
 import { setTaskStatus } from "./taskWrites.ts"
 
 // A press on a checkbox doesn't count while an earlier one still waits for the database
