@@ -271,6 +271,7 @@ test.each<[text: string, title: string, found: object]>([
     "Read https://news.com/2026/03/09/tea",
     day("03-06"),
   ],
+  ["Vitamins every day in winter", "Vitamins in winter", { ...repeat("day"), ...day("03-05") }],
   ["School fair Friday 10-16", "School fair 10-16", day("03-06")],
   [
     "Clean every week on Mondays",

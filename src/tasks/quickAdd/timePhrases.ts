@@ -308,9 +308,15 @@ const dayOfWeek = new RegExp(String.raw`\s+(?:on\s+)?(${weekdayNames})\b`, "iy")
 const dayOfMonth =
   /\s+(?:(?:on|by|before)\s+)?(?:the\s+)?(?:(\d|[12]\d|3[01])(?:st|nd|rd|th)|last\s+day|end)\b/iy
 
-/** Days that no rule can name: "every month on the second Tuesday", "every year in May". */
+/** Days that no rule can name: "every month on the second Tuesday". */
 const unclearDay = new RegExp(
-  String.raw`\s+(?:of\s+(?:the|each|every)\s+month\b|(?:(?:on|in|at|around|before|after)\s+)?(?:the\s+)?(?:(?:first|second|third|fourth|last|\d(?:st|nd|rd|th))\s+${weekdayName}\b|\d{1,2}(?:st|nd|rd|th)\s*(?:[,&/-]|and\b|or\b|to\b)\s*(?:the\s+)?\d|${englishMonth}\b(?!\.?\s\d)|(?:spring|summer|autumn|fall|winter|christmas|easter)\b))`,
+  String.raw`\s+(?:of\s+(?:the|each|every)\s+month\b|(?:on\s+)?(?:the\s+)?(?:(?:first|second|third|fourth|last|\d(?:st|nd|rd|th))\s+${weekdayName}\b|\d{1,2}(?:st|nd|rd|th)\s*(?:[,&/-]|and\b|or\b|to\b)\s*(?:the\s+)?\d))`,
+  "iy",
+)
+
+/** In "every year in May", the task isn't meant for today. "Every day in May" may begin today. */
+const partOfYear = new RegExp(
+  String.raw`\s+(?:(?:in|at|around|before|after)\s+)?(?:the\s+)?(?:${englishMonth}\b(?!\.?\s\d)|(?:spring|summer|autumn|fall|winter|christmas|easter)\b)`,
   "iy",
 )
 
@@ -319,8 +325,9 @@ const withDayAfter = (
   text: string,
   { value, end }: Phrase<RepeatRule>,
 ): Phrase<RepeatRule> | null => {
-  if (matchAt(unclearDay, text, end)) return null
   const { unit, every, basis, weekdays } = value
+  const isRare = unit === "month" || unit === "year"
+  if (matchAt(unclearDay, text, end) || (isRare && matchAt(partOfYear, text, end))) return null
   const week = unit === "week" && !weekdays && matchAt(dayOfWeek, text, end)
   if (week) {
     return { value: weekly(every, basis, readWeekdayNames(week[1]!)), end: end + week[0].length }
