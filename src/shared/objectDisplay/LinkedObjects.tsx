@@ -133,7 +133,7 @@ export const CardChips = ({ object, columns, skip, titleOf, liveTag }: CardChips
     // The first chips can be read whole; the rest fades out at the edge.
     <div
       data-card-chips=""
-      className="flex h-5 items-center gap-1.5 overflow-hidden mask-r-from-[calc(100%-1.25rem)] text-xs *:flex-none"
+      className="flex h-5 items-center gap-1.5 overflow-hidden mask-r-from-[calc(100%-1.25rem)] text-xs/5 *:flex-none"
     >
       {labels.map(option => (
         <LabelChip key={option.id} option={option} />
