@@ -8,7 +8,6 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import type { DatabaseView, ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
-import { markOverflow } from "#shared/controls/markOverflow.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import { startPointerDrag } from "#shared/lib/pointerDrag.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
@@ -21,6 +20,7 @@ import { GroupHeader, NewItemField } from "./GroupHeader.tsx"
 import { ListRow, TableRow } from "./ObjectRows.tsx"
 import { type DatabaseRow, databaseRows } from "./rowModel.ts"
 import { PickBox, type RowPick, type RowPicks } from "./rowPicks.tsx"
+import { TableScroller } from "./TableScroller.tsx"
 import "./layouts.css"
 
 // The head of a column. It sorts, filters and hides the column, and changes its width
@@ -296,12 +296,7 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
   const ids = [...new Set(rows.flatMap(row => (row.kind === "object" ? row.object.id : [])))]
   const state = pick ? triState(pick.selected, ids) : false
   return (
-    <div
-      ref={markOverflow}
-      data-table-view=""
-      data-picking={picking}
-      className="fade-ends overflow-x-auto overflow-y-hidden"
-    >
+    <TableScroller width={minWidth} isPicking={picking !== undefined}>
       <table className="database-table" style={{ minWidth }}>
         <thead className="pick-host">
           <tr>
@@ -343,6 +338,6 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
           {spacer(after)}
         </tbody>
       </table>
-    </div>
+    </TableScroller>
   )
 }
