@@ -845,6 +845,13 @@ test("the tools of a table and a reload leave the caret in its cell, and Down le
   for (let row = 0; row < 3; row++) await page.keyboard.press("ArrowDown")
   await page.keyboard.type("below")
   await page.locator(outline).getByText("below", { exact: true }).waitFor()
+  // The first arrow selects the table, and the second one goes on in the line above.
+  for (const key of ["Home", "ArrowLeft", "ArrowLeft"]) await page.keyboard.press(key)
+  await page.keyboard.type(" above")
+  await page
+    .locator(outline)
+    .getByText(/\S above$/)
+    .waitFor()
   expect(await cell("0:0").innerText()).toBe("bird")
   expect(await page.locator("[data-cell]").count()).toBe(6)
   await cell("0:0").click()
