@@ -172,6 +172,20 @@ test.each(["Files are in /text", "so sad :((", "see ((something", "作者/标签
   },
 )
 
+test.each([
+  ["ask Tom #later on", "ArrowUp"],
+  ["ask Tom #later on", "ArrowLeft"],
+  ["ask Tom /Ann", "Control+ArrowLeft"],
+  ["see [[Fo", "ArrowLeft"],
+])("a caret that passes a text opens no list there: %s, %s", async (text, key) => {
+  await playground.show([line("a", "above"), line("b", "")], "b")
+  await type(text)
+  await press(key, "ArrowUp", "End")
+  await type("!")
+  const texts = (await playground.read()).map(({ content }) => content)
+  expect(texts).toEqual([line("a", "above!").content, line("b", text).content])
+})
+
 test.each(["Files are in /text", "see ((something"])("what is pasted stays: %s", async text => {
   await playground.page.evaluate(`{
     const clipboardData = new DataTransfer()

@@ -301,8 +301,8 @@ export const chooseSuggestion = (view: EditorView, from: number, item: SuggestIt
 const suggestKeyHandled = (key: string): boolean => {
   const { open, kind, query, items, index, moreFor } = getState()
   if (!open) return false
-  // It makes the next line, as no row is chosen.
-  if (key === "Enter" && index < 0) return false
+  // As no row is chosen, they make the next line and lead to the one above.
+  if (["Enter", "ArrowUp"].includes(key) && index < 0) return false
   // Without a text to search for, the line may just end with a sad face.
   if (key === "Enter" && kind === "block" && normalizeSearchQuery(query) === null) return false
   if (key === "ArrowRight") return items[index]?.kind === "moreTypes"
@@ -329,9 +329,7 @@ const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
   const item = items[index]
   const direction = arrowDirection(key)
   if (direction) {
-    // Without a highlighted row, up leads to the last one and down to the first.
-    const start = direction < 0 ? Math.max(index, 0) : index
-    setState({ index: wrapIndex(start, direction, items.length) })
+    setState({ index: wrapIndex(index, direction, items.length) })
   } else if (key === "ArrowLeft" || (key === "Escape" && moreFor !== null)) hideMoreTypes()
   else if (key === "Escape") dismiss(view, menu)
   else if (item) {

@@ -89,7 +89,7 @@ type Follower = (view: EditorView, id: string) => void
 
 let follower: Follower = () => {}
 
-/** Sets the function to call after every change of text or selection, once the store has the text. */
+/** Sets the function to call after every change of the text, once the store has it. */
 export const followEditor = (follow: Follower): void => {
   follower = follow
 }
@@ -303,7 +303,9 @@ const dispatchTransaction = (view: EditorView, transaction: Transaction): void =
     }
   }
   if (!isChanged && state.selection.eq(before.selection)) return
-  updateSuggestions(active)
+  // A list is for what was typed just now. Opened by a caret that passes, it would take the next keys.
+  if (isChanged) updateSuggestions(active)
+  else closeSuggestions()
   showFormatToolbar(view, active.id)
 }
 
