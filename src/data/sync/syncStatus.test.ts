@@ -92,21 +92,23 @@ test("the first connection of the page is no offline state, a lost one is", () =
 
 test("neither a lost connection nor a closed tab is a failed upload", () => {
   const error = new Error("Failed to fetch")
-  const closed = new Error("Tab closed while handling uploadCrud")
+  const tabClosed = new Error("Tab closed while handling uploadCrud")
+  const databaseClosed = new Error("Remote peer closed with request in flight")
   const steps = [
     { uploadError: error },
     { uploadError: error, connected: true },
     { uploadError: error, connected: true, uploading: true },
     { uploadError: error, connected: true },
     { uploadError: error, connected: true, uploading: true },
-    { uploadError: closed, connected: true },
+    { uploadError: tabClosed, connected: true },
+    { uploadError: databaseClosed, connected: true },
     { connected: true },
   ]
   const isFailed = steps.map(step => {
     applySyncStatus({ ...disconnected, ...step })
     return syncStatusStore.getState().uploadError
   })
-  expect(isFailed).toEqual([false, false, false, true, true, false, false])
+  expect(isFailed).toEqual([false, false, false, true, true, false, false, false])
 })
 
 test("a failed upload tells that the line is gone before the client knows", () => {

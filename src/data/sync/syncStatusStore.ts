@@ -58,10 +58,13 @@ let wasUploading = false
 let isErrorOld = false
 
 /**
- * The sync client's error when somebody closes the tab that was uploading for all tabs. Another one
- * goes on after some seconds.
+ * The sync client's errors when somebody closes the tab that was uploading for all tabs, or through which it
+ * used the database. Another one goes on after some seconds.
  */
-const isTabClosed = (error: Error | undefined) => error?.message.startsWith("Tab closed") ?? false
+const tabClosed = /^(?:Tab|Remote peer) closed|on closed remote$/
+
+const isTabClosed = (error: Error | undefined) =>
+  error !== undefined && tabClosed.test(error.message)
 
 export const applySyncStatus = (
   status: Pick<
