@@ -76,6 +76,24 @@ test("a name that is taken stays in the field, with the note that has it", async
   expect(await titleField(page).inputValue()).toBe("Gardening")
 })
 
+test("a description shows all of its lines, wherever they break", async () => {
+  const description = "How cities along great rivers have kept their memory in songs, maps and law"
+  const { page } = await showNotes([
+    { title: "Rivers", classId: classIds.article, properties: { description } },
+  ])
+  await page.getByRole("button", { name: "Expand properties" }).click()
+  const field = page.getByRole("textbox", { name: "Short description" })
+  const cutAt = await field.evaluate(element => {
+    const cell = element.closest<HTMLElement>(".property-value")!
+    return Array.from({ length: 300 }, (_, at) => 150 + at).filter(width => {
+      cell.style.width = `${width}px`
+      // Without its padding, the field still shows the last line.
+      return element.scrollHeight - element.clientHeight > 10
+    })
+  })
+  expect(cutAt).toEqual([])
+})
+
 test("a double click adds one tag, and the list stays in its place for the next", async () => {
   const names = ["summer", "winter", "spring", "autumn"]
   const { page } = await showNotes([
