@@ -55,6 +55,7 @@ export const TextValue = (props: PropertyValueProps) => (
     value={storedText(props)}
     placeholder={translate("propertyList.empty")}
     allowEmpty
+    wrap
     className="w-full"
     onCommit={text => writePropertyValue(props.object, props.property, text.trim() || undefined)}
     inputClassName="field-plain"
