@@ -94,6 +94,21 @@ test("selected words and a typed at sign become links to notes", async () => {
   expect(await written()).toEqual(["about ", "<foo>", " and ", "<kyoto>", " @home"])
 })
 
+test("a line may end with somebody's name, with or without a full stop", async () => {
+  await edit([])
+  await type("ask @Places/Kyoto")
+  await press("Enter")
+  await type("Next @Places Kyoto.")
+  await press("Enter")
+  await type("Last")
+  const lines = (await playground.read()).map(({ content }) => content)
+  expect(lines.slice(0, 3)).toEqual([
+    [text("ask "), { type: "wikiLink", attrs: { id: "kyoto" } }],
+    [text("Next @Places Kyoto.")],
+    [text("Last")],
+  ])
+})
+
 test("an undo turns the link of an at sign back into what was typed", async () => {
   await edit([])
   await type("ask @Kyo")

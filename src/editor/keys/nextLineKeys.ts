@@ -4,15 +4,27 @@
  */
 import { type EditorState, Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
+import { straightKey } from "#model/titles/titleKeys.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { pressKey } from "../nextWord/typedKeys.ts"
 import { textEnd } from "../surface/editorText.ts"
 
-/** The editor's state right after an Enter that changed nothing, or only the look of a tag. */
-let idle: { readonly state: EditorState; readonly isTag: boolean } | null = null
+/** The editor's state right after an Enter that changed nothing, or only the look of a name. */
+let idle: { readonly state: EditorState; readonly isName: boolean } | null = null
 
-export const rememberIdleEnter = ({ state }: EditorView, isTag = false): void => {
-  idle = { state, isTag }
+export const rememberIdleEnter = ({ state }: EditorView): void => {
+  idle = { state, isName: false }
+}
+
+/**
+ * Must be called when Enter has made a link of what was typed for the title. If all of it was typed already, in
+ * a script with blanks between its words, the Enter was probably meant for the line.
+ */
+export const rememberLinkingEnter = ({ state }: EditorView, title: string, typed: string): void => {
+  const isWrittenOut =
+    straightKey(title) === straightKey(typed) &&
+    !/[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]$/u.test(typed)
+  if (isWrittenOut) idle = { state, isName: true }
 }
 
 /**
@@ -33,8 +45,8 @@ export const nextLineKeys = new Plugin({
     handleKeyDown: (view, event) => {
       const { doc, selection } = view.state
       const isBehind = view.state === idle?.state && selection.from === textEnd(doc)
-      // In Chinese and Japanese, a sentence goes on behind a tag without a blank.
-      const isSentence = idle?.isTag && event.keyCode === 229
+      // In Chinese and Japanese, a sentence goes on behind a name without a blank.
+      const isSentence = idle?.isName && event.keyCode === 229
       if (isBehind && !isSentence && beginsLine(event)) pressKey(view, "Enter")
       return false
     },

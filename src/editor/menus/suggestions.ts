@@ -22,7 +22,7 @@ import {
   searchEmoji,
 } from "../emoji/emojiLookup.ts"
 import { keyPlugin } from "../keys/keyPress.ts"
-import { rememberIdleEnter } from "../keys/nextLineKeys.ts"
+import { rememberIdleEnter, rememberLinkingEnter } from "../keys/nextLineKeys.ts"
 import { holdsCode, marksAtCaret, textEnd } from "../surface/editorText.ts"
 import { isInOpenCode, writtenText } from "../surface/inputRules.ts"
 import { startBlockSearch } from "./blockSearch.ts"
@@ -317,12 +317,6 @@ const dismiss = (view: EditorView, { kind, from }: SuggestMenu): void => {
   closeSuggestions()
 }
 
-/** Whether the name of the tag was typed to its end, in a script with blanks between its words. */
-const isWrittenOut = (item: SuggestItem, query: string): boolean =>
-  item.kind === "tag" &&
-  straightKey(item.title) === straightKey(query) &&
-  !/[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]$/u.test(query)
-
 const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
   const menu = getState()
   const { items, index, from, moreFor } = menu
@@ -334,7 +328,7 @@ const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
   else if (key === "Escape") dismiss(view, menu)
   else if (item) {
     chooseSuggestion(view, from, item)
-    if (key === "Enter" && isWrittenOut(item, menu.query)) rememberIdleEnter(view, true)
+    if (key === "Enter" && item.kind === "tag") rememberLinkingEnter(view, item.title, menu.query)
   } else {
     // Otherwise the next letter would open the list again, and it would take the next Enter, too.
     if (menu.kind === "tag") leaveAsText(view, from)

@@ -14,6 +14,7 @@ import { TextInput } from "#shared/controls/Field.tsx"
 import { useFieldEnd } from "#shared/controls/keptFields.ts"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
+import { rememberLinkingEnter } from "../keys/nextLineKeys.ts"
 import { insertObjectLink, type LinkedObject, withCreatedFlag } from "../menus/linkInsertion.ts"
 import { classRows } from "../menus/objectSuggestions.ts"
 import { BackRow, SuggestRow } from "../menus/SuggestRow.tsx"
@@ -176,7 +177,15 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
         pressKey(view, "Enter")
       }
     }
-    if (key === "Enter") return () => item && !isBlocked && choose(item)
+    if (key === "Enter") {
+      return () => {
+        if (!item || isBlocked) return
+        choose(item)
+        if (item.kind === "object" && replacesAtSign(snapshot)) {
+          rememberLinkingEnter(view, item.title, query)
+        }
+      }
+    }
     if (key === "ArrowRight" && item?.kind === "moreTypes" && !isBlocked) {
       return () => openClasses(item.title)
     }

@@ -265,7 +265,7 @@ const hasOtherNumber = (title: TitleTokens, words: TitleTokens): boolean =>
 export const superLinkScore = (title: TitleTokens, words: TitleTokens): number => {
   if (title.key === words.key) return 10_000
   if (hasOtherNumber(title, words)) return 0
-  if (title.key.includes(words.key)) return title.key.startsWith(words.key) ? 8500 : 8000
+  if (title.key.includes(words.key)) return title.key.startsWith(words.key) ? 8500 : scoreOfText
   const shared = words.tokens.filter(token => title.tokens.includes(token))
   const share = lengthOf(shared) / Math.max(1, lengthOf(words.tokens))
   if (words.tokens.length >= 2 && shared.length === words.tokens.length) {
@@ -282,8 +282,11 @@ export const superLinkScore = (title: TitleTokens, words: TitleTokens): number =
   return isClose && !shared.every(isNumber) ? 5000 + share * 500 : 0
 }
 
-/** Titles from this score on have all of the words. */
+/** Titles from these scores on have the text as a whole, or all of its words. */
+const scoreOfText = 8000
 const scoreOfAllWords = 7000
+
+const endOfPhrase = /\p{P}(?:\s|$)/u
 
 const known = new WeakMap<ObjectRecord, readonly TitleTokens[]>()
 
@@ -344,11 +347,15 @@ const superLinkCandidates = (
   }))
 }
 
-/** Whether the note in the first row has this name, and not only some of its words. */
+/**
+ * Whether the note in the first row has this name, and not only some of its words. In "call @Ada Lovelace." the
+ * full stop belongs to the sentence, and would be lost with the link.
+ */
 export const hasExactName = (objects: Objects, item: SuggestItem | undefined, query: string) => {
   const object = item?.kind === "object" && objects.get(item.objectId)
   const words = titleTokens(query)
-  const isLike = (title: TitleTokens) => superLinkScore(title, words) >= scoreOfAllWords
+  const least = endOfPhrase.test(query) ? scoreOfText : scoreOfAllWords
+  const isLike = (title: TitleTokens) => superLinkScore(title, words) >= least
   return Boolean(object) && (!words.key || tokensOf(object as ObjectRecord).some(isLike))
 }
 
