@@ -80,6 +80,20 @@ test("a note is restored whole, and what has gone to another note stays there to
   expect(outline(a.download(), "note")).toEqual(["new", "zwei"])
 })
 
+test("a long note that is restored gets one new version", () => {
+  const lines = Array.from({ length: 120 }, (_, index) => `line ${index}`)
+  for (const id of lines) a.block(id, "other", "old")
+  a.sync()
+  b.download()
+  for (const id of lines) b.type(id, "new")
+  b.sync()
+  for (const expected of ["old", "new"]) {
+    finish(restoreNote(server.store, server.account, "other", points("other")[1]!.id))
+    expect(outline(a.download(), "other")).toEqual(lines.map(() => expected))
+  }
+  expect(points("other").map(({ kind }) => kind)).toEqual(["restore", "restore", "edit", "edit"])
+})
+
 test.each(["at once", "after a cut"])(
   "a line that goes to another note %s stays in the history of the first",
   way => {

@@ -61,6 +61,8 @@ export interface HistoryAuthor {
   readonly now: string
   /** Objects whose next change begins a new point in any case. */
   readonly anew?: Set<string>
+  /** Objects for which this write has begun a point. A long one is recorded in several parts. */
+  readonly begun?: Set<string>
 }
 
 const pointMs = 10 * 60_000
@@ -162,14 +164,14 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
 /** The last point of an object, if changes by this author still belong to it. */
 export const openPointOf = (
   store: Store,
-  { clientId, kind, now }: HistoryAuthor,
+  { clientId, kind, now, begun }: HistoryAuthor,
   objectId: string,
 ): Point | undefined => {
   const last = statements(store).lastPoint.get(objectId)
   const goesOn =
     last?.client_id === clientId &&
     last.kind === kind &&
-    clientId !== restoringClient &&
+    (clientId !== restoringClient || begun?.has(objectId)) &&
     // The clock can have been ahead.
     Math.abs(Date.parse(now) - Date.parse(last.started_at)) < pointMs
   return goesOn ? last : undefined
@@ -197,13 +199,14 @@ export const recordHistory = (
   author: HistoryAuthor,
   entries: Iterable<HistoryEntry>,
 ): void => {
-  const { clientId, kind, now, anew } = author
+  const { clientId, kind, now, anew, begun } = author
   const sql = statements(store)
   const points = new Map<string, PointInWork>()
   const openPoint = ({ table, objectId, before }: HistoryEntry): PointInWork => {
     const last = anew?.delete(objectId) ? undefined : openPointOf(store, author, objectId)
     // A new note's object is written before its blocks, and begins its history.
     const isStart = last ? last.is_start === 1 : table === "objects" && before === null
+    begun?.add(objectId)
     const id = last
       ? last.id
       : sql.startPoint.run(objectId, clientId, kind, now, now, Number(isStart)).lastInsertRowid

@@ -252,6 +252,7 @@ export function* commitUpload(upload: Upload): Steps<void> {
     else if (change.table === "blocks") writeBlock(change)
     else writePlain(change)
   }
+  const begun = new Set<string>()
   const recordPiece = (piece: readonly RowChange[]): void => {
     const byUser: HistoryEntry[] = []
     const byServer: HistoryEntry[] = []
@@ -268,7 +269,7 @@ export function* commitUpload(upload: Upload): Steps<void> {
       ).map(entry => ({ ...entry, oldVersion }))
       ;(author === "user" ? byUser : byServer).push(...entries)
     }
-    recordHistory(store, { clientId, kind, now, anew }, byUser)
+    recordHistory(store, { clientId, kind, now, anew, begun }, byUser)
     recordHistory(store, { clientId: "", kind: "upkeep", now }, byServer)
   }
 
