@@ -154,6 +154,28 @@ test("the way back from a card leads to the same view and search, and the wheel 
   await expect.poll(place).toBeLessThan(before)
 })
 
+test("the names of a wide table stay in sight while its bar leads to the last columns", async () => {
+  const database = { classIds: [classIds.concept], filters: [], views: defaultDatabaseViews }
+  const { page, ids } = await showNotes([
+    { title: "Shelf", classId: classIds.database, properties: { database } },
+    { title: "Amber", classId: classIds.concept },
+  ])
+  await goTo(page, `/o/${ids.Shelf}`)
+  await page.locator("[data-titles-stay] [data-row]").waitFor()
+  await page.locator("[data-table-view-bar]").evaluate(bar => bar.scrollTo(9999, 0))
+  const shown = () =>
+    page.locator("[data-table-view]").evaluate(table => {
+      const { left, right } = table.getBoundingClientRect()
+      const [name] = table.querySelectorAll("[data-row] a")
+      const [last] = [...table.querySelectorAll("[data-column-header]")].slice(-1)
+      return [
+        name!.getBoundingClientRect().left >= left,
+        last!.getBoundingClientRect().right <= right,
+      ]
+    })
+  await expect.poll(shown).toEqual([true, true])
+})
+
 test("a database gets its name and its type in either order, and Enter makes it", async () => {
   const { page } = await showNotes([{ title: "Shelf" }])
   const dialog = page.getByRole("dialog")

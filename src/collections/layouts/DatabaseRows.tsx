@@ -87,7 +87,7 @@ const ColumnHeader = ({
         sort && sort === sorted?.field ? (sorted.desc ? "descending" : "ascending") : undefined
       }
       style={{ width: liveWidth ?? width }}
-      className="relative"
+      className={width === undefined ? "title-cell" : "relative"}
     >
       <Menu>
         <MenuTrigger asChild>
@@ -278,8 +278,9 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
   }
 
   const widthOf = (column: string) => columnWidth(column, widths, properties, groups, props.liveTag)
+  const titleWidth = titleWidths[isPhone ? "phone" : "wide"]
   const minWidth =
-    titleWidths[isPhone ? "phone" : "wide"] +
+    titleWidth +
     columns.reduce((sum, column) => sum + widthOf(column), 0) +
     (pick ? pickWidths.box + pickWidths.actions : 0)
   const span = columns.length + (pick ? 3 : 1)
@@ -296,48 +297,51 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
   const ids = [...new Set(rows.flatMap(row => (row.kind === "object" ? row.object.id : [])))]
   const state = pick ? triState(pick.selected, ids) : false
   return (
-    <TableScroller width={minWidth} isPicking={picking !== undefined}>
-      <table className="database-table" style={{ minWidth }}>
-        <thead className="pick-host">
-          <tr>
-            {pick && (
-              <th style={{ width: pickWidths.box }}>
-                <PickBox
-                  label={translate("batchTrash.selectAll")}
-                  checked={state}
-                  disabled={!ids.length}
-                  onPick={() => pick.set(ids, state !== true, true)}
+    <TableScroller width={minWidth} titleWidth={titleWidth} isPicking={picking !== undefined}>
+      {titlesStay => (
+        <table className="database-table" style={{ minWidth }}>
+          <thead className="pick-host">
+            <tr>
+              {pick && (
+                <th style={{ width: pickWidths.box }}>
+                  <PickBox
+                    label={translate("batchTrash.selectAll")}
+                    checked={state}
+                    disabled={!ids.length}
+                    onPick={() => pick.set(ids, state !== true, true)}
+                  />
+                </th>
+              )}
+              <ColumnHeader {...props} column="title" />
+              {columns.map(column => (
+                <ColumnHeader key={column} {...props} column={column} width={widthOf(column)} />
+              ))}
+              {pick && <th aria-hidden style={{ width: pickWidths.actions }} />}
+            </tr>
+          </thead>
+          <tbody ref={ref}>
+            {spacer(before)}
+            {shown.map(row => {
+              if (row.kind === "group") return wide(row.key, groupRow(row.group))
+              if (row.kind === "add") return wide(row.key, addRow(row.group))
+              if (row.kind !== "object") return null
+              return (
+                <TableRow
+                  key={row.key}
+                  object={row.object}
+                  columns={columns}
+                  properties={properties}
+                  titleOf={props.titleOf}
+                  liveTag={props.liveTag}
+                  titleStays={titlesStay}
+                  pick={rowPick(row.key, row.object)}
                 />
-              </th>
-            )}
-            <ColumnHeader {...props} column="title" />
-            {columns.map(column => (
-              <ColumnHeader key={column} {...props} column={column} width={widthOf(column)} />
-            ))}
-            {pick && <th aria-hidden style={{ width: pickWidths.actions }} />}
-          </tr>
-        </thead>
-        <tbody ref={ref}>
-          {spacer(before)}
-          {shown.map(row => {
-            if (row.kind === "group") return wide(row.key, groupRow(row.group))
-            if (row.kind === "add") return wide(row.key, addRow(row.group))
-            if (row.kind !== "object") return null
-            return (
-              <TableRow
-                key={row.key}
-                object={row.object}
-                columns={columns}
-                properties={properties}
-                titleOf={props.titleOf}
-                liveTag={props.liveTag}
-                pick={rowPick(row.key, row.object)}
-              />
-            )
-          })}
-          {spacer(after)}
-        </tbody>
-      </table>
+              )
+            })}
+            {spacer(after)}
+          </tbody>
+        </table>
+      )}
     </TableScroller>
   )
 }

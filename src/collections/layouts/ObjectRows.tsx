@@ -84,6 +84,8 @@ interface CellProps {
 interface TableRowProps extends Omit<CellProps, "readOnly"> {
   readonly columns: readonly string[]
   readonly readOnly?: boolean
+  /** Whether the title stays in sight while the other columns are scrolled, and so keeps to its own. */
+  readonly titleStays?: boolean
   readonly pick?: RowPick | undefined
 }
 
@@ -187,14 +189,20 @@ const useRowOpening = (object: ObjectRecord, opens: boolean) =>
     : {}
 
 export const TableRow = memo(
-  ({ object: listed, columns, readOnly = false, pick, ...cell }: TableRowProps) => {
+  ({
+    object: listed,
+    columns,
+    readOnly = false,
+    titleStays = false,
+    pick,
+    ...cell
+  }: TableRowProps) => {
     const object = useCurrentObject(listed)
     const handlers = useRowPickHandlers(object, pick)
     const opening = useRowOpening(object, readOnly)
     const { description } = object.properties
-    // On a phone the titles stay in sight while the columns are scrolled.
     const isPhone = useIsPhoneWidth()
-    const span = isPhone ? 0 : columnsForTitle(columns, { object, ...cell })
+    const span = isPhone || titleStays ? 0 : columnsForTitle(columns, { object, ...cell })
     return (
       <tr
         data-row={object.id}
@@ -208,7 +216,7 @@ export const TableRow = memo(
             <RowPickBox object={object} pick={pick} />
           </td>
         )}
-        <td colSpan={span ? span + 1 : undefined}>
+        <td colSpan={span ? span + 1 : undefined} className="title-cell">
           <div className="cell">
             {readIcon(object) && <ObjectIcon object={object} />}
             <ObjectLink

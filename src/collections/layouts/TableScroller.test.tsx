@@ -11,8 +11,8 @@ test("a wide table and the bar below it scroll together", () => {
   const root = createRoot(page)
   act(() =>
     root.render(
-      <TableScroller width={2000} isPicking={false}>
-        <table />
+      <TableScroller width={2000} titleWidth={200} isPicking={false}>
+        {() => <table />}
       </TableScroller>,
     ),
   )
