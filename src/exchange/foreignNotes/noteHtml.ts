@@ -192,6 +192,24 @@ const asideLine: BlockRule = (state, from, _to, silent) => {
   return true
 }
 
+interface ContinuedQuotes {
+  continuedLines?: number
+}
+
+/** Quotes within quotes read a line several times. No text has so many of them. */
+const mostReadings = 20
+
+/**
+ * Ends a quote at a line without its sign, once far more such lines were read than the text has. The parser reads
+ * on to the end of the text for each quote, even if that ends after one line.
+ */
+const endOfQuote: BlockRule = (state, _from, _to, silent) => {
+  if (!silent || state.parentType !== "blockquote") return false
+  const env: ContinuedQuotes = state.env
+  env.continuedLines = (env.continuedLines ?? 0) + 1
+  return env.continuedLines > mostReadings * state.bMarks.length
+}
+
 const barInLink = /(\[\[[^[\]|]*[^[\]|\\])\|(?=[^[\]|]*\]\])/g
 
 const cellsOf = (row: string): readonly string[] =>
@@ -359,6 +377,7 @@ const createParser = (markup: NoteMarkup): MarkdownIt => {
   parser.block.ruler.before("html_block", "note_aside", asideLine, {
     alt: ["paragraph", "reference", "blockquote"],
   })
+  parser.block.ruler.push("note_end_of_quote", endOfQuote, { alt: ["blockquote"] })
   if (markup === "plain") {
     parser.disable([
       "code",
