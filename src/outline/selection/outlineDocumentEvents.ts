@@ -81,7 +81,7 @@ const handleKey = (event: KeyboardEvent): void => {
   if (!isMeant()) return
   const isTaken = isOnControl(event.target)
     ? leaveControl(event)
-    : handleSelectionKey(event) || enterTable(event)
+    : enterTable(event) || handleSelectionKey(event)
   const step = isTaken ? null : undoRedoKey(event, isMeant)
   if (isTaken || step) event.preventDefault()
   if (step) flushSync(step)
