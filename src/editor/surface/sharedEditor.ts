@@ -303,8 +303,9 @@ const dispatchTransaction = (view: EditorView, transaction: Transaction): void =
     }
   }
   if (!isChanged && state.selection.eq(before.selection)) return
-  // A list is for what was typed just now. Opened by a caret that passes, it would take the next keys.
-  if (isChanged) updateSuggestions(active)
+  // A list is for what was typed just now. Opened by a caret that passes, it would take the next keys. An input
+  // method can move the caret after it has changed the text.
+  if (isChanged || view.composing) updateSuggestions(active)
   else closeSuggestions()
   showFormatToolbar(view, active.id)
 }
