@@ -192,6 +192,22 @@ test("lines around and under tabs go into the open one, whatever is known of the
   expect(await page.locator("[data-tab]").allInnerTexts()).toEqual(["One", "Two"])
 })
 
+test("behind a mentioned name, Tab leads on to the next cell", async () => {
+  const { page } = await showNotes([{ title: "Week" }, { title: "Ada Lovelace" }])
+  await writeLine(page, "")
+  await insert(page, "table")
+  await page.locator('[data-cell="0:0"] .ProseMirror').waitFor()
+  for (const name of ["@Ada Lovelace", "@nobody"]) {
+    await page.keyboard.type(name)
+    await page.keyboard.press("Tab")
+  }
+  await page.keyboard.type("Next")
+  const cells = page.locator("[data-cell]")
+  const texts = async () => (await cells.allInnerTexts()).slice(0, 3)
+  await expect.poll(texts).toEqual(["Ada Lovelace", "@nobody", "Next"])
+  expect(await cells.locator("[data-wiki-link]").count()).toBe(1)
+})
+
 test("text selected in a cell is indented with its table, and one goes on writing in the cell", async () => {
   const { page } = await showNotes([{ title: "Week", lines: ["Start"] }])
   await writeLine(page, "")

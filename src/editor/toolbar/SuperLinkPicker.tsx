@@ -163,8 +163,18 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     setChosen(null)
   }
 
+  /** Behind an "@", Tab chooses as in other lists. In a table, it also leads on to the next cell. */
+  const pressTab = (shiftKey: boolean) => {
+    const item = isText ? undefined : items[index]
+    // The list has nothing else to focus, and on the page letters are commands.
+    if (!snapshot || !replacesAtSign(snapshot)) return
+    if (item) choose(item)
+    else keepTyped(view, query)
+    if (snapshot.editing.cell && item?.kind !== "moreTypes") pressKey(view, "Tab", shiftKey)
+  }
+
   /** Null if the key only acts on the text in the field. */
-  const actionOf = (key: string): (() => void) | null => {
+  const actionOf = ({ key, shiftKey }: KeyboardEvent): (() => void) | null => {
     const item = items[index]
     const direction = arrowDirection(key)
     if (direction && items.length) {
@@ -192,13 +202,12 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     if (moreFor !== null && (key === "ArrowLeft" || key === "Escape")) return leaveClasses
     if (key === "Escape") return () => keepTyped(view, query)
     if (key === "Backspace" && !query && replacesAtSign(snapshot)) return () => removeAtSign(view)
-    // The list has nothing else to focus, and on the page letters are commands.
-    return key === "Tab" ? () => {} : null
+    return key === "Tab" ? () => pressTab(shiftKey) : null
   }
 
   const press = (event: KeyboardEvent) => {
     if (isComposingKey(event.nativeEvent)) return
-    const action = actionOf(event.key)
+    const action = actionOf(event)
     if (!action) return
     event.preventDefault()
     event.stopPropagation()
