@@ -862,6 +862,25 @@ test("minutes of two meetings on a day are no journal, and all files of a day ke
   expect(bodyOf(day.id)).toEqual(both)
 })
 
+test("a file that became a note stays one when a later import reads its name as a day", async () => {
+  const ann = await createAccount(server, "late days")
+  const files = { "Log/D5 M3 2024.md": "Müde", "Plan.md": "[[D5 M3 2024]]" }
+  const settings = JSON.stringify({ folder: "Log", format: "[D]D [M]M YYYY" })
+  const known = { ...files, ".obsidian/daily-notes.json": settings }
+  for (const [vault, name] of [
+    [files, "x.zip"],
+    [known, "x.zip"],
+    [known, "y.zip"],
+  ] as const) {
+    await importAll(ann, "obsidian", await folderOf("obsidian", vault), name)
+    const notes = notesOf(ann).filter(({ class_id }) => class_id !== classIds.tag)
+    expect(notes.map(({ id, title }) => [title, ...bodyOf(id)])).toEqual([
+      ["D5 M3 2024", "text Müde"],
+      ["Plan", "text <D5 M3 2024>"],
+    ])
+  }
+})
+
 test("an id behind the name of a file or folder is no part of it, and its lines stay apart", async () => {
   const ann = await createAccount(server, "ids")
   const [trip, rome] = ["Trip", "Rome"].map((name, at) => `${name} ${`${at}a`.repeat(16)}`)

@@ -337,6 +337,11 @@ export const planImport = async (
   const linkedHeadings = new Set<string>()
   const earlier = earlierNotes(store, spaceId, folder)
   const dayBefore = earlierDays(store, spaceId, folder, earlier.ofFolder.length > 0)
+  // Earlier imports didn't read as many names of days. A note that one made of such a file has its lines.
+  const isNoteHere = (path: string, title: string): boolean =>
+    earlier.byTitle.has(titleKey(title)) ||
+    store.readRow("objects", importedId(spaceId, folder.source, folder.fileName, path)) !==
+      undefined
   for (const file of content.notes) {
     const note = await file.read()
     if (isNoteTooLong(note, { bullets: content.bullets, markup: file.markup })) {
@@ -344,7 +349,9 @@ export const planImport = async (
       continue
     }
     const { body, drawing, ...text } = note
-    const day = note.day ?? dayBefore(file.path, dayOfFile(file.path, content.readDay), body)
+    const day = isNoteHere(file.path, text.title)
+      ? null
+      : (note.day ?? dayBefore(file.path, dayOfFile(file.path, content.readDay), body))
     const digest = createHash("sha256")
       .update(fieldsAsCode(text.fields ?? []) + body)
       .update(drawing?.scene ?? "")
