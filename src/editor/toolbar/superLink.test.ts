@@ -57,7 +57,7 @@ test.each([
   ["Blau 1", "Karl Blau (1701–1764)", false],
   ["Karl Blau (1690", "Karl Blau", false],
   ["Karl Blau", "Karl Blau", true],
-  ["Karl Blau.", "Karl Blau", false],
+  ["Rozdział 12.", "Rozdział 12", false],
   ["Karl Blau (1701–1764)", "Karl Blau (1701–1764)", true],
   ["Rozdział 1", "Rozdział 12", false],
   ["第1", "第12章", false],
