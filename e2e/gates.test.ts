@@ -151,21 +151,34 @@ describe("before the notes open", () => {
     expect(await page.getByLabel("Password", { exact: true }).count()).toBe(0)
   })
 
-  test("a link to a note opens it after the sign-in, which speaks the chosen language", async () => {
+  test("whoever can't read the first page chooses its language, and a link opens its note after the sign-in", async () => {
     const ids = await seedNotes(app, "Follower", [{ title: "Linked" }])
-    const device = await openEmpty(null)
-    const script = await device.addInitScript(() => {
-      localStorage["plenk-os:language"] ??= "zh-TW"
-    })
-    forThisTest(script)
-    const page = await openPage(device, `/o/${ids.Linked}`)
-    await page.locator("[data-login] button").click()
+    const page = await openPage(await openEmpty(null), `/o/${ids.Linked}`)
+    await page.getByRole("button", { name: "繁體中文" }).click()
+    await page.getByRole("button", { name: "登入或註冊" }).click()
     await page.getByLabel("名字").fill("Follower")
     await page.getByLabel("密碼", { exact: true }).fill("password of Follower")
-    await page.keyboard.press("Enter")
+    await page.getByRole("button", { name: "简体中文" }).click()
+    await page.getByRole("heading", { name: "登录或注册" }).waitFor()
+    expect(await page.getByLabel("名字").inputValue()).toBe("Follower")
+    await page.getByLabel("密码", { exact: true }).press("Enter")
     await page.locator(outline).getByText("A line").waitFor()
     await page.waitForTimeout(500)
     expect(new URL(page.url()).hash).toBe(`#/o/${ids.Linked}`)
+    expect(await page.evaluate(() => document.documentElement.lang)).toBe("zh-CN")
+  })
+
+  test("a new account begins in the language that was chosen at the question whether to create it", async () => {
+    const page = await openPage(await openEmpty(null), "")
+    await page.locator("[data-login]").getByRole("button").first().click()
+    await page.getByLabel("Name").fill("Nouvelle")
+    await page.getByLabel("Password", { exact: true }).fill("password of Nouvelle")
+    await page.keyboard.press("Enter")
+    await page.getByRole("heading", { name: "Create a new account?" }).waitFor()
+    await page.getByRole("button", { name: "简体中文" }).click()
+    await page.getByRole("button", { name: "创建账号" }).click()
+    await page.locator(outline).waitFor()
+    expect(await page.evaluate(() => document.documentElement.lang)).toBe("zh-CN")
   })
 
   test("a line that breaks right after a sign-in opens nobody else's notes", async () => {

@@ -74,7 +74,7 @@ const pageReply = (body: string, status: number): Reply => ({
 const wantedOf = (request: IncomingMessage, fields: URLSearchParams) => ({
   redirect: safeRedirect(fields.get("redirect")),
   name: fields.get("name") ?? "",
-  language: pickLanguage(languagesOf(request), fields.get("language")),
+  language: pickLanguage(languagesOf(request), fields.get("show") ?? fields.get("language")),
 })
 
 /** The last operation that the device has received; see `findLoss`. */
@@ -114,6 +114,10 @@ const signInWith = async (
   }
   const password = fields.get("password") ?? ""
   const ticket = fields.get("ticket")
+  // Only the language was pressed.
+  if (fields.has("show")) {
+    return pageReply(ticket === null ? loginPage(form) : newAccountPage({ ...form, ticket }), 200)
+  }
   if (ticket !== null) {
     const opened = pendingAccountsOf(store).open(ticket, password)
     if (opened !== "other_password") {

@@ -1,5 +1,5 @@
 import { signInPath } from "#exchange/serverTerms.ts"
-import type { Language } from "#model/i18n/languages.ts"
+import { type Language, supportedLanguages } from "#model/i18n/languages.ts"
 import { escapeHtml } from "#shared/lib/escapeHtml.ts"
 import { type Texts, textIn } from "./accountLanguage.ts"
 import {
@@ -107,6 +107,18 @@ const textsIn =
     textIn(language)(texts[key])
 
 /**
+ * The languages by their own names, for whoever can't read the page. Each sends the form, and the answer
+ * is the same page in that language.
+ */
+const languageButtons = (current: Language): string =>
+  supportedLanguages
+    .map(
+      ({ code, name }) =>
+        `<button name="show" value="${code}" lang="${code}" formnovalidate${code === current ? ' aria-current="true"' : ""} class="rounded-sm px-2 leading-7 transition-colors hover:text-foreground aria-[current]:text-foreground touch:min-h-11">${name}</button>`,
+    )
+    .join("\n")
+
+/**
  * Puts the form into the application's index page. The application then loads and opens the device's
  * database while somebody types. The form works without scripts.
  */
@@ -128,6 +140,9 @@ const page = (
 <p class="mt-1.5 text-pretty text-muted-foreground">${escapeHtml(hint)}</p>
 <form method="post" action="/api/auth/login" class="group grid">
 ${content}
+<div class="mt-5 flex flex-wrap justify-center gap-x-1 text-xs text-muted-foreground">
+${languageButtons(language)}
+</div>
 </form>
 </main>
 </div>`

@@ -1,6 +1,30 @@
 import type { ComponentProps, ReactNode } from "react"
+import { supportedLanguages } from "#model/i18n/languages.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classNames } from "#shared/lib/classNames.ts"
+import { showDeviceIn } from "../startup/languageChoice.ts"
+
+/** The languages by their own names, for whoever can't read the card. */
+const LanguageButtons = () => {
+  const current = useLanguage()
+  return (
+    <div className="mt-5 flex flex-wrap justify-center gap-x-1 text-xs text-muted-foreground">
+      {supportedLanguages.map(({ code, name }) => (
+        <button
+          key={code}
+          type="button"
+          lang={code}
+          aria-current={code === current || undefined}
+          className="rounded-sm px-2 leading-7 transition-colors hover:text-foreground aria-[current]:text-foreground touch:min-h-11"
+          onClick={() => showDeviceIn(code)}
+        >
+          {name}
+        </button>
+      ))}
+    </div>
+  )
+}
 
 /** The name and logo of the application, on every card. */
 const AccessBrand = () => (
@@ -24,6 +48,8 @@ interface GateCardProps extends Omit<ComponentProps<"section">, "title"> {
   readonly actions?: ReactNode
   /** A short text below the buttons. */
   readonly footer?: ReactNode
+  /** Offers the other languages, since nobody has signed in yet. */
+  readonly isFirstPage?: boolean
   /** Replaces the name of the application. */
   readonly badge?: ReactNode
 }
@@ -38,6 +64,7 @@ export const GateCard = ({
   hint,
   actions,
   footer,
+  isFirstPage = false,
   badge,
   className,
   children,
@@ -60,6 +87,7 @@ export const GateCard = ({
       <div className="mt-6.5 flex flex-wrap gap-2 *:flex-1 max-md:flex-col">{actions}</div>
     )}
     {footer && <p className="mt-3.5 text-center text-xs text-muted-foreground">{footer}</p>}
+    {isFirstPage && <LanguageButtons />}
   </section>
 )
 

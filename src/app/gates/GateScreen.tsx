@@ -41,6 +41,7 @@ const isCookieRefused = (): boolean => isSignInPage || !navigator.cookieEnabled
 const LoginCard = () => (
   <GateCard
     data-login=""
+    isFirstPage
     title={translate("access.loginTitle")}
     hint={translate("access.loginHint")}
     actions={
@@ -63,6 +64,7 @@ const OfflineCard = () => {
   const isExpired = isCachedAccountExpired()
   return (
     <GateCard
+      isFirstPage
       title={translate(isExpired ? "offlineLimits.trustExpiredTitle" : "access.offlineTitle")}
       hint={translate(isExpired ? "offlineLimits.trustExpiredHint" : "access.offlineHint")}
       actions={

@@ -4,19 +4,26 @@
  */
 import { createRoot } from "react-dom/client"
 import { translate } from "#model/i18n/translate.ts"
+import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { applyLanguage } from "../startup/languageChoice.ts"
 import { GateCard, GateWindow } from "./GateCard.tsx"
+
+const InsecureScreen = () => {
+  useLanguage()
+  const address = `https://${location.hostname}/app/`
+  return (
+    <GateWindow data-gate="insecure">
+      <GateCard
+        isFirstPage
+        title={translate("access.insecureTitle")}
+        hint={translate("access.insecureHint", { address })}
+      />
+    </GateWindow>
+  )
+}
 
 export const showInsecureScreen = (): void => {
   applyLanguage()
   document.getElementById("sign-in")?.remove()
-  const address = `https://${location.hostname}/app/`
-  createRoot(document.getElementById("root")!).render(
-    <GateWindow data-gate="insecure">
-      <GateCard
-        title={translate("access.insecureTitle")}
-        hint={translate("access.insecureHint", { address })}
-      />
-    </GateWindow>,
-  )
+  createRoot(document.getElementById("root")!).render(<InsecureScreen />)
 }

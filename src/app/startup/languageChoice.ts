@@ -1,7 +1,7 @@
 /** The language that the user has chosen, or else the browser's. */
 import { accountPref } from "#data/prefs/accountPrefs.ts"
 import { onPrefsFollowRemote, setPref, textCodec } from "#data/prefs/preference.ts"
-import { pickLanguage, supportedLanguages } from "#model/i18n/languages.ts"
+import { type Language, pickLanguage, supportedLanguages } from "#model/i18n/languages.ts"
 import { loadTexts } from "#model/i18n/messages.ts"
 import { initLanguage } from "#model/i18n/translate.ts"
 
@@ -27,6 +27,15 @@ export const applyLanguage = (): void =>
     preferred: navigator.languages,
     save: language => setPref(languagePref, language),
   })
+
+/**
+ * For the pages before the sign-in. It stays on the device: a new account begins with it, and an existing one
+ * keeps its own.
+ */
+export const showDeviceIn = (language: Language): void => {
+  languagePref.write(language)
+  applyLanguage()
+}
 
 export const followLanguage = (): void => {
   applyLanguage()

@@ -2,8 +2,10 @@ import { forgetCachedAccount } from "#data/account/account.ts"
 import { readDbOwner } from "#data/account/accountSwitch.ts"
 import { dropTextsWithoutUser } from "#data/saving/textRecords.ts"
 import { nameKey } from "#exchange/serverTerms.ts"
+import type { Language } from "#model/i18n/languages.ts"
 import { markBooted } from "#shared/lib/platform.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
+import { showDeviceIn } from "./languageChoice.ts"
 
 /**
  * The server's sign-in page is the application's page with a form. While the user fills that in,
@@ -47,8 +49,11 @@ const showBeforeCreating = (typed: FormDataEntryValue | null, name: FormDataEntr
 }
 
 /** Sends the form and shows the server's answer. True when the user is signed in. */
-const send = async (form: HTMLFormElement): Promise<boolean> => {
+const send = async (form: HTMLFormElement, button: HTMLButtonElement | null): Promise<boolean> => {
   const fields = new FormData(form)
+  const isLanguage = button?.name === "show"
+  if (isLanguage) fields.set(button.name, button.value)
+  const typed = form.querySelector<HTMLInputElement>("[data-password]")!
   const body = new URLSearchParams([...fields] as [string, string][])
   const answer = await fetch(form.action, { method: "POST", body, redirect: "manual" })
   if (answer.type === "opaqueredirect") return true
@@ -58,10 +63,17 @@ const send = async (form: HTMLFormElement): Promise<boolean> => {
   const next = main.querySelector<HTMLElement>("[autofocus]")!
   signIn!.replaceChildren(main)
   // With a ticket, the password was typed again already, and differently.
-  showBeforeCreating(fields.has("ticket") ? null : fields.get("password"), fields.get("name"))
+  const isTypedAgain = fields.has("ticket") && !typed.readOnly
+  showBeforeCreating(isTypedAgain ? null : typed.value, fields.get("name"))
   offerPassword()
   document.title = page.title
-  next.focus()
+  if (isLanguage) {
+    const { value } = button
+    signIn!.querySelector<HTMLInputElement>("[data-password]")!.value = typed.value
+    signIn!.querySelector<HTMLElement>(`[name=show][value=${value}]`)!.focus()
+    signIn!.lang = value
+    showDeviceIn(value as Language)
+  } else next.focus()
   return false
 }
 
@@ -81,7 +93,7 @@ export const signedIn = async (): Promise<void> => {
       if (form.ariaBusy) return
       form.ariaBusy = "true"
       try {
-        if (await send(form))
+        if (await send(form, event.submitter as HTMLButtonElement | null))
           resolve(form.querySelector<HTMLInputElement>("[name=redirect]")!.value)
       } catch {
         // Lets the browser send the form and show the error. Its back button may restore this page,
