@@ -73,6 +73,20 @@ test("Enter that comes before the texts are searched opens the line with the wor
   await page.waitForURL(url => url.hash.startsWith(`#/o/${ids.Tea}/b/`))
 })
 
+test("on a slow line, Enter in the search opens the line that is on the device at once", async () => {
+  const { page, ids } = await showNotes([{ title: "Start" }, { title: "Tea", lines: ["Sencha"] }])
+  await goTo(page, `/o/${ids.Tea}`)
+  await page.locator(outline).getByText("Sencha").waitFor()
+  await goTo(page, `/o/${ids.Start}`)
+  await page.route("**/api/read/search", () => {})
+  await page.keyboard.press("Control+k")
+  await page.getByRole("dialog").getByRole("combobox").fill("sencha")
+  await page.locator("[data-search-create]").first().waitFor()
+  await page.keyboard.press("Enter")
+  await page.waitForURL(url => url.hash.startsWith(`#/o/${ids.Tea}/b/`), { timeout: 3000 })
+  await page.unroute("**/api/read/search")
+})
+
 test("the way back from a hit leads to the same place of a list, and to what was unfolded there", async () => {
   const entries = Array.from({ length: 80 }, (_, n) => ({
     title: `Entry ${n}`,

@@ -240,6 +240,7 @@ export const BulkEditDialog = ({ request, onClose }: BulkEditDialogProps) => {
                   exclude={picked}
                   create={mode !== "remove"}
                   onAdd={toggle}
+                  onRemove={toggle}
                 />
               )}
             </div>

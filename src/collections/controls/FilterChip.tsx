@@ -9,7 +9,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { dateFilterPresets, fieldOps, sameDatePreset } from "../views/fieldChoices.ts"
-import { isDateFilter } from "../views/scopeFields.ts"
+import { isDateFilter, isFilterGone } from "../views/scopeFields.ts"
 import { dateFilterLabel, FieldIcon, fieldLabel } from "../views/viewLabels.tsx"
 import { filterLabel, filterValueOptions, ValueFinder } from "./filterValues.tsx"
 
@@ -187,9 +187,11 @@ interface FilterSummaryChipsProps {
 /** The filters of a view to read, without editors. */
 export const FilterSummaryChips = ({ filters, properties }: FilterSummaryChipsProps) => {
   const objects = useOutlineStore(state => state.objects)
-  return filters.map((rule, index) => (
-    <span key={index} className={`${chipClass} bg-secondary`}>
-      {filterLabel(rule, properties, objects)}
-    </span>
-  ))
+  return filters
+    .filter(rule => !isFilterGone(rule))
+    .map((rule, index) => (
+      <span key={index} className={`${chipClass} bg-secondary`}>
+        {filterLabel(rule, properties, objects)}
+      </span>
+    ))
 }

@@ -24,7 +24,7 @@ import { FieldPicker } from "../controls/FieldPicker.tsx"
 import { FilterBar } from "../controls/FilterBar.tsx"
 import { FilterSummaryChips } from "../controls/FilterChip.tsx"
 import { defaultNewFilter, filterFields } from "../views/fieldChoices.ts"
-import { databaseScope, scopeProperties } from "../views/scopeFields.ts"
+import { databaseScope, isFilterGone, scopeProperties } from "../views/scopeFields.ts"
 
 /** The definition of a database whose types have been deleted, as far as it can still be used. */
 const salvaged = ({ properties: { database } }: ObjectRecord): DatabaseDefinition => {
@@ -50,6 +50,7 @@ export const DatabaseSourceEditor = ({ object }: { readonly object: ObjectRecord
   const fields = filterFields(scope, properties, true)
   const [opening, setOpening] = useState<number | null>(null)
   const isEditable = isLive(object)
+  const hasFilters = !filters.every(isFilterGone)
   const write = (change: Partial<DatabaseDefinition>) => {
     const next = parseDatabaseDefinition({ ...current, ...change })
     if (next) setDatabaseDefinition(object.id, next).catch(toastFailure)
@@ -70,7 +71,7 @@ export const DatabaseSourceEditor = ({ object }: { readonly object: ObjectRecord
               <ClassName key={id} classId={id} />
             ))}
             {!definition && translate("database.missingSource")}
-            {filters.length > 0 && (
+            {hasFilters && (
               <>
                 <span className="text-muted-foreground">{translate("database.filter")}</span>
                 <FilterSummaryChips filters={filters} properties={properties} />
@@ -102,7 +103,7 @@ export const DatabaseSourceEditor = ({ object }: { readonly object: ObjectRecord
           </div>
           <div className="mt-2 grid justify-items-start gap-1.5 border-t border-border pt-2.5">
             <span className="text-xs text-muted-foreground">{translate("database.filter")}</span>
-            {filters.length ? (
+            {hasFilters ? (
               <FilterBar
                 filters={filters}
                 sorts={[]}
@@ -124,8 +125,8 @@ export const DatabaseSourceEditor = ({ object }: { readonly object: ObjectRecord
                 properties={properties}
                 used={[]}
                 onPick={field => {
-                  setOpening(0)
-                  setFilters([defaultNewFilter(field, properties)])
+                  setOpening(filters.length)
+                  setFilters([...filters, defaultNewFilter(field, properties)])
                 }}
                 trigger={<Button size="sm">{translate("notesDb.addFilter")}</Button>}
               />

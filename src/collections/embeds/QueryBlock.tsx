@@ -6,8 +6,9 @@ import type { BlockProps } from "#model/blocks/block.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
-import { notesPageOf } from "#model/objects/builtinClasses.ts"
+import { classIds, notesPageOf } from "#model/objects/builtinClasses.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
+import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import {
   type DatabaseDefinition,
   type DatabaseView,
@@ -86,9 +87,9 @@ export const querySpecToDatabase = (spec: QuerySpec, noteId: string): DatabaseDe
   // A query shows tasks only if it names them.
   const unnamed = listed.filter(id => notesPageOf(id) === "listed")
   const named = spec.filters.find(namesClasses)
-  const classIds = named?.values.filter(id => listed.includes(id)) ?? []
+  const wanted = named?.values.filter(id => listed.includes(id)) ?? []
   return {
-    classIds: classIds.length ? classIds : unnamed,
+    classIds: wanted.length ? wanted : unnamed,
     filters: spec.filters.flatMap(filter => {
       if (filter === named) return []
       if (isDateFilter(filter)) return filter
@@ -104,7 +105,7 @@ interface SaveQueryDialogProps {
   readonly blockId: string
   readonly spec: QuerySpec
   readonly pane: string
-  /** The note that holds the query. */
+  /** The note that the query means by "this note". */
   readonly noteId: string
   readonly onClose: () => void
 }
@@ -183,6 +184,9 @@ interface QueryBlockProps {
 export const QueryBlock = ({ id, props }: QueryBlockProps) => {
   useLanguage()
   const { pane, objectId } = useOutlineContext()
+  const isTemplate = useOutlineStore(
+    ({ objects }) => objects.get(objectId)?.objectClassId === classIds.template,
+  )
   const [opening, setOpening] = useState<number | null>(null)
   const [isAllShown, setAllShown] = useState(false)
   const [isSaving, setSaving] = useState(false)
@@ -290,7 +294,8 @@ export const QueryBlock = ({ id, props }: QueryBlockProps) => {
           blockId={id}
           spec={spec}
           pane={pane}
-          noteId={objectId}
+          // In a template it goes on meaning the note that is made from it.
+          noteId={isTemplate ? "@this" : objectId}
           onClose={() => setSaving(false)}
         />
       )}

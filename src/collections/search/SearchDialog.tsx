@@ -76,7 +76,7 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
     wasOpen.current = isOpen
   }, [isOpen])
   const query = text.trim()
-  const { hits, failure, isSearching } = usePaletteBlockHits(text)
+  const { hits, failure, isSearching, hurry } = usePaletteBlockHits(text)
   const ranked = rankObjectsByTitle(
     liveObjects(),
     query,
@@ -155,7 +155,10 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
     event.preventDefault()
     event.stopPropagation()
     if (isForAll) seeAll()
-    else waitingEnter.current = query
+    else {
+      waitingEnter.current = query
+      hurry()
+    }
   }
 
   const columns = query

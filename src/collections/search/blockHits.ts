@@ -1,6 +1,6 @@
 /** Finds blocks that contain a query: in memory for the open note, on the server for all others. */
 
-import { useEffect, useMemo, useState } from "react"
+import { useEffect, useMemo, useRef, useState } from "react"
 import {
   createDebouncedSearch,
   normalizeSearchQuery,
@@ -68,9 +68,16 @@ interface Found {
 
 const nothing: Found = { query: "", hits: [], failure: null, isSearching: false }
 
-export const usePaletteBlockHits = (text: string): Omit<Found, "query"> => {
+interface PaletteHits extends Omit<Found, "query"> {
+  /** Doesn't wait for the server if the device has hits. */
+  readonly hurry: () => void
+}
+
+export const usePaletteBlockHits = (text: string): PaletteHits => {
   const [found, setFound] = useState(nothing)
-  const search = useMemo(() => {
+  const typed = useRef(text)
+  typed.current = text
+  const { search, hurry } = useMemo(() => {
     const limit = limits.asked
     const foundWith = (
       query: string,
@@ -95,20 +102,28 @@ export const usePaletteBlockHits = (text: string): Omit<Found, "query"> => {
         now.query === query && now.failure ? foundWith(query, rows, now.failure) : now,
       )
     }
-    return createDebouncedSearch(
+    const hurry = async () => {
+      const query = normalizeSearchQuery(typed.current)
+      if (!query) return
+      const { rows } = await dataStore.searchDevice({ query, limit })
+      if (!rows.length || normalizeSearchQuery(typed.current) !== query) return
+      setFound(now => (now.query === query ? now : foundWith(query, rows, null)))
+    }
+    const search = createDebouncedSearch(
       (query, signal) => dataStore.searchBlocks({ query, limit, signal }),
       ({ rows }, query) => setFound(foundWith(query, rows, null)),
       (error, query) => void searchHere(query, toastSearchFailure(error)),
     )
+    return { search, hurry: () => void hurry().catch(() => {}) }
   }, [])
   useEffect(() => void search.search(text), [search, text])
   useEffect(() => () => search.cancel(), [search])
 
   const query = normalizeSearchQuery(text)
-  if (!query) return nothing
-  if (found.query === query) return found
+  if (!query) return { ...nothing, hurry }
+  if (found.query === query) return { ...found, hurry }
   // Until the new answer arrives, the old hits that may still match are shown.
   const words = searchTerms(query).map(term => plainKey(term.text))
   const mayMatch = ({ text }: PaletteHit) => words.some(word => plainKey(text).includes(word))
-  return { hits: found.hits.filter(mayMatch), failure: null, isSearching: true }
+  return { hits: found.hits.filter(mayMatch), failure: null, isSearching: true, hurry }
 }

@@ -109,17 +109,24 @@ export const TrashScreen = () => {
       },
       language,
     )
+  /** Restored objects stay in the list for a while. */
+  const isRestored = (id: string) => {
+    const object = objects.get(id)
+    return object !== undefined && isLive(object)
+  }
+  const askToDelete = (chosen: readonly string[]) => {
+    const inTrash = chosen.filter(id => !isRestored(id))
+    if (inTrash.length) setDeleting(inTrash)
+  }
   const types = [...new Set(trashed.map(({ objectClassId }) => objectClassId))]
 
   const itemRow = (object: ObjectRecord) => {
     const { id, title, objectClassId, deletedAt = 0 } = object
-    const current = objects.get(id)
-    const isRestored = current !== undefined && isLive(current)
     return (
       <div
         key={id}
         data-row={id}
-        className={classNames("list-row pick-host", isRestored && "opacity-60")}
+        className={classNames("list-row pick-host", isRestored(id) && "opacity-60")}
       >
         <Checkbox
           aria-label={translate("trashPage.select", { title })}
@@ -147,13 +154,13 @@ export const TrashScreen = () => {
         <IconButton
           size="sm"
           label={
-            isRestored
+            isRestored(id)
               ? translate("trashPage.restored", { count: 1 })
               : translate("trashPage.restore")
           }
           onClick={() => void restoreUndoably([id])}
         >
-          {isRestored ? (
+          {isRestored(id) ? (
             <Check aria-hidden className="size-3.5" />
           ) : (
             <RotateCcw aria-hidden className="size-3.5" />
@@ -161,7 +168,7 @@ export const TrashScreen = () => {
         </IconButton>
         <IconButton
           size="sm"
-          className={isRestored ? "invisible" : ""}
+          className={isRestored(id) ? "invisible" : ""}
           label={translate("trashPage.deleteForever")}
           onClick={() => setDeleting([id])}
         >
@@ -180,7 +187,7 @@ export const TrashScreen = () => {
             size="sm"
             look="quiet"
             className="-me-2.5 text-destructive"
-            onClick={() => setDeleting(trashed.map(({ id }) => id))}
+            onClick={() => askToDelete(trashed.map(({ id }) => id))}
           >
             {translate("trashPage.emptyTrash")}
           </Button>
@@ -245,7 +252,7 @@ export const TrashScreen = () => {
                   size="sm"
                   look="quiet"
                   className="text-destructive"
-                  onClick={() => setDeleting([...selected])}
+                  onClick={() => askToDelete([...selected])}
                 >
                   {translate("trashPage.deleteSelected", { count: selected.size })}
                 </Button>

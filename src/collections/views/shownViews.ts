@@ -1,4 +1,4 @@
-import { useState } from "react"
+import { useEffect, useState } from "react"
 import { recentVisitsStore } from "#core/navigation/notes/recentVisits.ts"
 import { useUnfolded } from "#core/navigation/tabs/unfolded.ts"
 
@@ -17,9 +17,7 @@ export const useShownView = (host: string, objectId: string) => {
   const [q, setSearch] = useState(() =>
     recentVisitsStore.getState().mainIntent?.id === objectId ? "" : lastSearch,
   )
-  const onQ = (text: string) => {
-    setSearch(text)
-    keepSearch(text)
-  }
-  return { viewId, onViewId, q, onQ }
+  // Nor may the way back bring a search from before this visit.
+  useEffect(() => keepSearch(q), [q])
+  return { viewId, onViewId, q, onQ: setSearch }
 }

@@ -24,7 +24,7 @@ import {
 export interface ObjectChoicesProps {
   readonly placeholder: string
   readonly classIds: readonly string[]
-  /** Ids that are not offered. */
+  /** Ids that are not offered. One that was chosen in the open list stays there, and a press removes it. */
   readonly exclude: readonly string[]
   readonly recentIds?: readonly string[]
   /**
@@ -37,6 +37,7 @@ export interface ObjectChoicesProps {
   readonly createLabel: (query: string) => string
   readonly renderOption?: (object: ObjectRecord) => ReactNode
   readonly onPick: (id: string) => void
+  readonly onRemove: (id: string) => void
   readonly onCreate?: ((query: string) => void) | undefined
 }
 
@@ -52,12 +53,14 @@ export const ObjectChoices = ({
   createLabel,
   renderOption = ({ title }) => <span className="truncate">{title}</span>,
   onPick,
+  onRemove,
   onCreate,
 }: ObjectChoicesProps) => {
   const objects = useOutlineStore(state => state.objects)
   const [query, setQuery] = useState("")
   const field = useRef<HTMLInputElement>(null)
-  const wanted = query.trim()
+  // Whoever is used to type # before a tag means the tag.
+  const wanted = usage === "tags" ? query.trim().replace(/^[#＃]\s*/, "") : query.trim()
   const recency = useMemo(() => {
     if (usage === "modified") return ({ lastUpdated }: ObjectRecord) => lastUpdated
     const uses = tagLastUse(objects.values())
@@ -85,7 +88,8 @@ export const ObjectChoices = ({
   const option = (object: ObjectRecord) => {
     const isChosen = exclude.includes(object.id)
     const choose = () => {
-      if (!isChosen) onPick(object.id)
+      if (isChosen) onRemove(object.id)
+      else onPick(object.id)
       settle()
     }
     return (

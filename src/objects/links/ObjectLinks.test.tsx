@@ -24,7 +24,13 @@ test("a note that can't be made from the picker is not left out without a word",
   const added: string[] = []
   act(() =>
     root.render(
-      <ObjectLinkPicker property={property} empty exclude={[]} onAdd={id => added.push(id)} />,
+      <ObjectLinkPicker
+        property={property}
+        empty
+        exclude={[]}
+        onAdd={id => added.push(id)}
+        onRemove={() => {}}
+      />,
     ),
   )
   act(() => page.querySelector("button")!.click())

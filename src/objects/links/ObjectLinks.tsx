@@ -53,6 +53,7 @@ interface ObjectLinkPickerProps {
   readonly empty: boolean
   readonly exclude: readonly string[]
   readonly onAdd: (id: string) => void
+  readonly onRemove: (id: string) => void
   readonly create?: boolean
   readonly inDialog?: boolean
 }
@@ -62,6 +63,7 @@ export const ObjectLinkPicker = ({
   empty,
   exclude,
   onAdd,
+  onRemove,
   create = true,
   inDialog = false,
 }: ObjectLinkPickerProps) => {
@@ -93,6 +95,7 @@ export const ObjectLinkPicker = ({
         </>
       )}
       onPick={onAdd}
+      onRemove={onRemove}
       onCreate={canCreate ? title => void add(title).catch(toastFailure) : undefined}
     />
   )
@@ -138,6 +141,7 @@ export const ObjectLinksValue = ({ object, property }: ObjectLinksValueProps) =>
           empty={!shown.length}
           exclude={[object.id, ...ids]}
           onAdd={add}
+          onRemove={remove}
         />
       )}
     </div>

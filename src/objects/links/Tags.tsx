@@ -82,9 +82,10 @@ interface TagPickerProps {
   readonly empty: boolean
   readonly exclude: readonly string[]
   readonly onAdd: (id: string) => void
+  readonly onRemove: (id: string) => void
 }
 
-const TagPicker = ({ empty, exclude, onAdd }: TagPickerProps) => {
+const TagPicker = ({ empty, exclude, onAdd, onRemove }: TagPickerProps) => {
   const recentIds = usePref(recentTagsPref)
   const pick = (id: string) => {
     recordRecentTag(id)
@@ -110,6 +111,7 @@ const TagPicker = ({ empty, exclude, onAdd }: TagPickerProps) => {
       restLabel={translate("tags.all")}
       createLabel={name => translate("tags.createTag", { name })}
       onPick={pick}
+      onRemove={onRemove}
       onCreate={title => void create(title)}
     />
   )
@@ -137,15 +139,17 @@ const storedTags = (objectId: string): readonly string[] => {
 export const TagsRow = ({ object }: { readonly object: ObjectRecord }) => {
   const shown = useLiveTags(object)
   const write = (next: readonly string[]) => void writePropertyValue(object, { id: "tags" }, next)
+  const remove = (id: string) => write(removeValue(storedTags(object.id), id))
   return (
     <div data-tags-row="" className="flex min-w-0 flex-wrap items-center gap-x-1 touch:gap-y-2">
       {shown.map(id => (
-        <TagChip key={id} id={id} onRemove={() => write(removeValue(storedTags(object.id), id))} />
+        <TagChip key={id} id={id} onRemove={() => remove(id)} />
       ))}
       <TagPicker
         empty={!shown.length}
         exclude={tagsOf(object)}
         onAdd={id => write(addUnique(storedTags(object.id), id))}
+        onRemove={remove}
       />
     </div>
   )
