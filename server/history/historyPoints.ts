@@ -1,5 +1,5 @@
 import { receivedMark } from "#exchange/returnedRows.ts"
-import { valueColumns } from "#exchange/syncedTables.ts"
+import { type SyncedTable, valueColumns } from "#exchange/syncedTables.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -114,6 +114,7 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
     `INSERT INTO row_writers (row_id, text_client_id) VALUES (?, ?)
      ON CONFLICT (row_id) DO UPDATE SET text_client_id = excluded.text_client_id`,
   ),
+  isLine: db.prepare<[string], number>("SELECT 1 FROM blocks WHERE id = ?").pluck(),
   isEditedByOther: db
     .prepare<WriterQuestion, number>(
       `SELECT 1 FROM row_writers WHERE row_id = @rowId AND ${byOther}`,
@@ -160,6 +161,15 @@ const statements = perStore(({ db }: Pick<Store, "db">) => ({
     )
     .pluck(),
 }))
+
+/**
+ * The key under which the writers of a row are kept: the ids of lines and notes. Any other row can have the id of
+ * somebody's line, and so can a note that was imported before 3 January 2027.
+ */
+const writerKey = (store: Pick<Store, "db">, table: SyncedTable, id: string): string => {
+  const hasOwnId = table === "objects" && statements(store).isLine.get(id) === undefined
+  return table === "blocks" || hasOwnId ? id : `${table} ${id}`
+}
 
 /** The last point of an object, if changes by this author still belong to it. */
 export const openPointOf = (
@@ -224,10 +234,11 @@ export const recordHistory = (
     if (table === "objects") point.object = 1
     else if (isFirst) point.blocks++
     if (isPast) continue
+    const key = writerKey(store, table, rowId)
     if (clientId !== "" && kind !== "seed") {
-      sql.setWriter.run(rowId, clientId, oldVersion ?? version)
+      sql.setWriter.run(key, clientId, oldVersion ?? version)
     }
-    if (isText) sql.setTextWriter.run(rowId, clientId)
+    if (isText) sql.setTextWriter.run(key, clientId)
   }
   for (const { id, blocks, object } of points.values()) sql.endPoint.run(now, blocks, object, id)
 }
@@ -276,11 +287,13 @@ export const isLineKept = (
 /** Stores which device has changed a row last. For edits of notes, `recordHistory` does this. */
 export const recordWriter = (
   store: Store,
-  rowId: string,
+  table: SyncedTable,
+  id: string,
   clientId: string,
   version: number,
 ): void => {
-  if (clientId !== "") statements(store).setWriter.run(rowId, clientId, version)
+  if (clientId === "") return
+  statements(store).setWriter.run(writerKey(store, table, id), clientId, version)
 }
 
 /**
@@ -290,11 +303,12 @@ export const recordWriter = (
 export const isRowEditedElsewhere = (
   store: Store,
   clientId: string,
-  rowId: string,
+  table: SyncedTable,
+  id: string,
   version: number,
 ): boolean => {
   const knownClient = version < 0 ? "" : clientId
-  const question = { rowId, version, clientId: knownClient }
+  const question = { rowId: writerKey(store, table, id), version, clientId: knownClient }
   return statements(store).isEditedByOther.get(question) !== undefined
 }
 
@@ -308,12 +322,18 @@ export const isTextEditedElsewhere = (
   statements(store).isTextEditedByOther.get({ rowId: noteId, version, clientId }) !== undefined
 
 /** The device that changed the row last. */
-export const writerOf = (store: Pick<Store, "db">, rowId: string): string | undefined =>
-  statements(store).writer.get(rowId) ?? undefined
+export const writerOf = (
+  store: Pick<Store, "db">,
+  table: SyncedTable,
+  id: string,
+): string | undefined => statements(store).writer.get(writerKey(store, table, id)) ?? undefined
 
-/** The device that wrote the block's present text. Others may have moved the block since. */
-export const textWriterOf = (store: Pick<Store, "db">, blockId: string): string | undefined =>
-  statements(store).textWriter.get(blockId) ?? undefined
+/** The device that wrote the present text of a note's head or of a line. Others may have moved the line since. */
+export const textWriterOf = (
+  store: Pick<Store, "db">,
+  table: "objects" | "blocks",
+  id: string,
+): string | undefined => statements(store).textWriter.get(writerKey(store, table, id)) ?? undefined
 
 /**
  * The rows of an object that changed after the point, as they were right after it, or null for rows that

@@ -139,10 +139,12 @@ function* restoreBlocks(upload: Upload, object: Row, past: PastNote["blocks"]): 
   }
   // A block that was moved to another note stays there, and this note gets a copy.
   const isElsewhere = (row: Row | undefined) => isRowThere(row) && row.object_id !== object.id
+  const keepsId = (id: string) =>
+    !isElsewhere(rows.read("blocks", id)) && rows.mayWrite("blocks", id)
   const ids = new Map<string, string>()
   for (const id of past.keys()) {
     yield
-    ids.set(id, isElsewhere(rows.read("blocks", id)) ? randomUUID() : id)
+    ids.set(id, keepsId(id) ? id : randomUUID())
   }
   for (const [pastId, values] of past) {
     yield

@@ -12,6 +12,7 @@ import { titlePathSteps } from "#model/titles/titlePaths.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import type { Row } from "../store/buckets.ts"
+import { mayWriteInSpace } from "../store/ownRows.ts"
 import type { ReadStore } from "./readStore.ts"
 
 const namespace = "5b0c7a52-3e0f-4f0e-9a86-6a4b1d1d7f0e"
@@ -160,7 +161,8 @@ export const createImportNames = (
     if (id === undefined) {
       const usual = dailyNoteIdIn(spaceId, date)
       // The usual id isn't free if the day's note was deleted for good.
-      const isFree = (store.readRow("objects", usual)?.purged_at ?? null) === null
+      const isDeleted = (store.readRow("objects", usual)?.purged_at ?? null) !== null
+      const isFree = !isDeleted && mayWriteInSpace(store, spaceId, "objects", usual)
       id = add(date, classIds.dailyNote, { date }, isFree ? usual : undefined)
       days.set(date, id)
     }

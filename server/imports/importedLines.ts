@@ -177,9 +177,9 @@ export function* recogniseLines(
   const lastRows = new Map(Array.from(lastImport?.values() ?? [], line => [line.rowId, line]))
   /** Whether nobody has edited the line here. */
   const isUntouched = ({ id }: Row): boolean =>
-    textWriterOf(store, id) === importClient && !lastRows.get(id)?.isEdited
+    textWriterOf(store, "blocks", id) === importClient && !lastRows.get(id)?.isEdited
   const isUnmoved = ({ id }: Row): boolean =>
-    writerOf(store, id) === importClient && !lastRows.get(id)?.isMoved
+    writerOf(store, "blocks", id) === importClient && !lastRows.get(id)?.isMoved
   /** Whether the line still says what the last import has brought, although somebody may have ticked it. */
   const saysTheSame = (row: Row): boolean => {
     if (isUntouched(row)) return true
@@ -191,7 +191,7 @@ export function* recogniseLines(
   }
   /** Whether the last import of this file has brought the line. Imports before 2027 didn't store that. */
   const isFromFile = ({ id }: Row): boolean =>
-    lastImport ? lastRows.has(id) : isOnlyFile && writerOf(store, id) === importClient
+    lastImport ? lastRows.has(id) : isOnlyFile && writerOf(store, "blocks", id) === importClient
 
   /** False for a day's note, whose lines can come from another application. */
   const isOnlyFile = fileId === objectId

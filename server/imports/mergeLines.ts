@@ -74,7 +74,7 @@ export function* mergeLines(upload: Upload, file: ImportedFile) {
   }
   const insert = (line: ImportedLine, parentId: string | null, above: Row | null | undefined) => {
     const isFree = (id: string | undefined): id is string =>
-      id !== undefined && !rows.isTaken("blocks", id) && !isRowThere(rows.read("blocks", id))
+      id !== undefined && rows.mayWrite("blocks", id) && !isRowThere(rows.read("blocks", id))
     const id = [line.id, line.textId].find(isFree) ?? randomUUID()
     const row: Row = {
       ...emptyRow("blocks", id),

@@ -432,7 +432,7 @@ export const planImport = async (
     // An import changes no note whose properties somebody has edited here. A time that it lacks stays in the text.
     const isLacking =
       isObjectLive(here) &&
-      textWriterOf(store, note.id) !== importClient &&
+      textWriterOf(store, "objects", note.id) !== importClient &&
       times.createdAt !== undefined &&
       times.createdAt !== here.created_at
     return { ...note, folder: wholeFolder(note), ...read, ...(isLacking ? {} : times) }

@@ -16,6 +16,7 @@ import { importClient, textWriterOf } from "../history/historyPoints.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
+import { mayWriteInSpace } from "../store/ownRows.ts"
 import { checkRowOp, type RowOp, readRowJson, type Values } from "../upload/checkRowOp.ts"
 import { isRowTooLong } from "../upload/refusedChanges.ts"
 import {
@@ -107,20 +108,20 @@ const findItself = (store: ReadStore, spaceId: string, id: string, isTrashed: bo
 const freeDayId = (store: ReadStore, spaceId: string, key: string): string | undefined => {
   const [, date] = /^date (.+)/.exec(key) ?? []
   const id = date === undefined ? undefined : dailyNoteIdIn(spaceId, date)
-  return id !== undefined && store.readRow("objects", id) ? undefined : id
+  const isFree = id !== undefined && !store.readRow("objects", id)
+  return isFree && mayWriteInSpace(store, spaceId, "objects", id) ? id : undefined
 }
 
 /**
  * Returns a function that gives new ids to imported rows. Notes from a lost account keep their ids, since
- * links name them, unless another account has such a row or an earlier import has given it a new id.
+ * links name them, unless the id is somebody else's or an earlier import has given the row a new one.
  */
 const createNewIds =
   (store: ReadStore, spaceId: string, { keepsIds }: LibraryFiles) =>
   (table: "objects" | "blocks", id: string): string => {
     const imported = importedId(spaceId, "library", id)
     if (!keepsIds || store.readRow(table, imported)) return imported
-    const here = store.readRow(table, id)
-    return here && here.space_id !== spaceId ? imported : id
+    return mayWriteInSpace(store, spaceId, table, id) ? id : imported
   }
 
 /**
@@ -268,11 +269,12 @@ const broughtAt = perStore(({ db }: ReadStore) =>
  */
 const isOutdated = (
   { store, files }: LibraryPlan,
+  table: "objects" | "blocks",
   { id }: Row,
   row: Json,
   importedAt: unknown,
 ): boolean => {
-  if (textWriterOf(store, id) !== importClient) return false
+  if (textWriterOf(store, table, id) !== importClient) return false
   const here = broughtAt(store).get(id)
   const { updated_at: changedAt = files.exportedAt } = timesOf(row)
   return here === undefined ? files.exportedAt > String(importedAt) : String(changedAt) > here
@@ -286,7 +288,7 @@ export async function* objectsToWrite(plan: LibraryPlan): AsyncGenerator<Library
     const here = store.readRow("objects", id)
     if (takes === "changes" && isObjectThere(here)) {
       const job = store.readRow("import_jobs", String(here.import_job_id))
-      if (!isOutdated(plan, here, row, job?.created_at)) continue
+      if (!isOutdated(plan, "objects", here, row, job?.created_at)) continue
     }
     const op = opOf(plan, "objects", id, row)
     if (op) yield { op, times: timesOf(row), takes, version: here?.version }
@@ -320,7 +322,7 @@ export async function* linesToWrite(
     const here = store.readRow("blocks", id)
     const isNoteNew = newNotes.has(note.id)
     const isPlaced = !here || (isNoteNew && !isInUse(store, here, note.id))
-    const keepsText = isRowThere(here) && !isOutdated(plan, here, row, here.updated_at)
+    const keepsText = isRowThere(here) && !isOutdated(plan, "blocks", here, row, here.updated_at)
     if (!isPlaced && (keepsText || isSet(here.deleted_at))) continue
     const parent = typeof row.parent_id === "string" ? idOf(row.parent_id) : null
     const op = opOf(plan, "blocks", id, { ...row, object_id: note.id, parent_id: parent })

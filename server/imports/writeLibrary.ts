@@ -131,7 +131,7 @@ export function* writeLibraryLines(
     const { op, times, version, isPlaced, joins, above } = line
     const { id, values } = op
     const here = rows.read("blocks", id)
-    if (rows.isTaken("blocks", id) || here?.version !== version) continue
+    if (here?.version !== version) continue
     brought.push(line)
     if (here && !isPlaced) {
       rows.write("blocks", { ...here, ...pickColumns(values, textColumns) })

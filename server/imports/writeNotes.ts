@@ -64,7 +64,7 @@ const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): void =>
   if (redirectTarget(rows, note.id) !== null) return
   if (isObjectLive(here)) {
     // If somebody has edited the note since its last import, their values stay.
-    if (textWriterOf(store, here.id) !== importClient) return
+    if (textWriterOf(store, "objects", here.id) !== importClient) return
     const properties = JSON.stringify({ ...propertiesOf(here), ...note.properties })
     const isRenamed = note.earlierTitles?.includes(String(here.title))
     const title = isRenamed ? note.title : String(here.title)

@@ -3,8 +3,9 @@ import { type Row, type SqlValue, tableRules } from "./buckets.ts"
 import type { Store } from "./openStore.ts"
 
 /**
- * The border between accounts. Ids are no secret: copied links contain them, and some can be computed. So
- * every row that a request names must belong to the account. `tableRules` says which columns name rows.
+ * Whoever has a row may always write it, and nobody else can. Ids are no secret: copied links contain them, and
+ * some can be computed. So every path that writes asks `mayWriteRow`, and every row that a request names must
+ * belong to the account. `tableRules` says which columns name rows.
  */
 export interface AccountSpaces {
   readonly userId: string
@@ -46,35 +47,53 @@ export const findOwnRow = (
   return isSeen && isOwnRow(accountSpaces(store, userId), table, row) ? row : null
 }
 
+/** Whose a row is, also if it is deleted. */
+type Whose = "own" | "others" | "nobody's"
+
+/**
+ * Whoever has a row may write it whatever others have under its id. A new row needs an id that others have neither
+ * in its own table nor as a note or line: otherwise one account's row could be taken for the other's.
+ */
+export const mayWriteRow = (
+  whose: (table: SyncedTable, id: string) => Whose,
+  table: SyncedTable,
+  id: string,
+): boolean => {
+  // A redirect has the id of its note, and belongs to whoever has the note.
+  const owner = whose(tableRules[table].names.id ?? table, id)
+  if (owner !== "nobody's") return owner === "own"
+  return whose("objects", id) !== "others" && whose("blocks", id) !== "others"
+}
+
+/** Whether new notes and lines of a space can have this id, or have it already. */
+export const mayWriteInSpace = (
+  { readRow }: Pick<Store, "readRow">,
+  spaceId: string,
+  table: "objects" | "blocks",
+  id: string,
+): boolean => {
+  const whose = (each: SyncedTable): Whose => {
+    const row = readRow(each, id)
+    return row === undefined ? "nobody's" : row.space_id === spaceId ? "own" : "others"
+  }
+  return mayWriteRow(whose, table, id)
+}
+
 interface RowName {
   readonly table: SyncedTable
   readonly id: string
 }
 
-/**
- * History and conflicts store ids of these tables without the table's name. So one id can't be an object
- * of one account and a block of another.
- */
-const withCommonIds: readonly SyncedTable[] = ["objects", "blocks"]
-
-/**
- * All rows that must belong to the writer of a change: the changed row and the rows that its values
- * name. A row that has the id of another row, as a redirect has the id of its note, belongs to the
- * owner of that row.
- */
-export const touchedRows = (
+/** The rows that the values of a row name, such as its note. They must belong to its writer, too. */
+export const namedRows = (
   table: SyncedTable,
-  id: string,
   values: Readonly<Record<string, SqlValue>>,
 ): RowName[] => {
-  const { id: twin, ...names } = tableRules[table].names as Readonly<
+  const { id: _, ...names } = tableRules[table].names as Readonly<
     Record<string, SyncedTable | null>
   >
-  const own = withCommonIds.includes(table) ? withCommonIds : [twin ?? table]
-  const touched: RowName[] = own.map(each => ({ table: each, id }))
-  for (const [column, named] of Object.entries(names)) {
+  return Object.entries(names).flatMap(([column, named]) => {
     const value = values[column]
-    if (named && typeof value === "string") touched.push({ table: named, id: value })
-  }
-  return touched
+    return named && typeof value === "string" ? [{ table: named, id: value }] : []
+  })
 }

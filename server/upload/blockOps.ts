@@ -103,9 +103,9 @@ const isOwnText = ({ store, clientId, returns }: Upload, op: RowOp, row: Row): b
   // If the row is no newer than what the device received, the device has the newer text: the server was
   // restored, or has refused an edit.
   Number(row.version) > op.baseVersion &&
-  textWriterOf(store, op.id) === clientId &&
+  textWriterOf(store, "blocks", op.id) === clientId &&
   // Whoever only ticked a task counts as its writer, too, though another device has written the text.
-  (op.baseVersion < 0 || !isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
+  (op.baseVersion < 0 || !isRowEditedElsewhere(store, clientId, "blocks", op.id, op.baseVersion))
 
 /** In characters of all versions of a text. Joining longer ones would hold up others. */
 const mostJoined = 100_000
@@ -138,7 +138,7 @@ const patch = (upload: Upload, op: RowOp): Outcome => {
     !isGone && "content" in values && canJoin([known, row, values]) && isOwnText(upload, op, row)
   let isEdited: boolean | undefined
   const isEditedElsewhere = () =>
-    (isEdited ??= isRowEditedElsewhere(store, clientId, op.id, op.baseVersion))
+    (isEdited ??= isRowEditedElsewhere(store, clientId, "blocks", op.id, op.baseVersion))
   const isOthers = (column: string) => {
     if (isGone || !(column in before)) return false
     // A device that edits a table before it has received the merged one doesn't know the cells of others.
@@ -202,7 +202,8 @@ const remove = (upload: Upload, op: RowOp): Outcome => {
   const known = followInKnown(rows, op.before, row)
   requireKnown(upload, { ...op, before: known }, row)
   const home = followedMerge(upload, op, row) ? {} : pickColumns(op.before, homeColumns)
-  const isEditedElsewhere = () => isRowEditedElsewhere(store, clientId, op.id, op.baseVersion)
+  const isEditedElsewhere = () =>
+    isRowEditedElsewhere(store, clientId, "blocks", op.id, op.baseVersion)
   const isFromAside = valuesFromAside(store, { rowId: op.id, clientId })
   const isOthers = () =>
     isEditedElsewhere() ||
@@ -272,7 +273,7 @@ export function* takenLines(upload: Upload, ops: readonly unknown[]): Steps<read
       saysSomething(pickColumns(row, textColumns)) &&
       !isSame &&
       isBegun(op, row) &&
-      isRowEditedElsewhere(upload.store, upload.clientId, op.id, op.baseVersion)
+      isRowEditedElsewhere(upload.store, upload.clientId, "blocks", op.id, op.baseVersion)
     if (isTaken) taken.push(row)
   }
   return taken

@@ -229,7 +229,7 @@ export function* commitUpload(upload: Upload): Steps<void> {
     const row = stamp(after, true)
     store.writeRow("blocks", row)
     if (before && before.object_id !== after.object_id) {
-      moveConflicts(store, after.id, String(after.object_id))
+      moveConflicts(store, after, String(after.object_id))
       if (isRowThere(row)) store.tellMoved(String(before.object_id), row)
     }
   }
@@ -238,12 +238,13 @@ export function* commitUpload(upload: Upload): Steps<void> {
     store.writeRow(table, row)
     recordWriter(
       store,
+      table,
       row.id,
       clientId,
       upload.oldVersions.get(row.id) ?? Number(row.version ?? 0),
     )
     if (table === "object_redirects") {
-      moveConflicts(store, after.id, isRowThere(after) ? String(after.target_id) : after.id)
+      moveConflicts(store, after, isRowThere(after) ? String(after.target_id) : after.id)
       if (!isRowThere(after)) forgetMerge(store, after.id)
     }
   }

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
+import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 
 /**
@@ -62,7 +63,11 @@ const statements = perStore(({ db }) => ({
       "SELECT payload FROM rejected_changes WHERE rowid = ? AND instr(payload, ?) > 0",
     )
     .pluck(),
-  moveRow: db.prepare<[string, string]>("UPDATE conflicts SET object_id = ? WHERE row_id = ?"),
+  // Until 3 January 2027 imports could give a row the id of somebody else's.
+  moveRow: db.prepare<[string, string, SqlValue]>(
+    `UPDATE conflicts SET object_id = ?
+     WHERE row_id = ? AND (SELECT space_id FROM objects WHERE id = conflicts.object_id) = ?`,
+  ),
 }))
 
 const fromStored = (row: StoredConflict): Conflict => ({
@@ -195,8 +200,8 @@ export const setAside = (
 }
 
 /** Moves the conflicts of a row into another object, together with the row. */
-export const moveConflicts = (store: Store, rowId: string, objectId: string): void => {
-  statements(store).moveRow.run(objectId, rowId)
+export const moveConflicts = (store: Store, row: Row, objectId: string): void => {
+  statements(store).moveRow.run(objectId, row.id, row.space_id ?? null)
 }
 
 export const dropConflict = (store: Store, id: string): void => {

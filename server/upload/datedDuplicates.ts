@@ -243,8 +243,9 @@ function* mergeDuplicate(store: Store, id: string, at: Date): Steps<void> {
   yield* commitUnit(upload)
   // A device that renames the first note meanwhile must not replace the title that came from the other.
   const joined = store.readRow("objects", first)
-  const writer = writerOf(store, id)
-  if (joined && writer !== undefined) recordWriter(store, first, writer, Number(joined.version))
+  const writer = writerOf(store, "objects", id)
+  if (joined && writer !== undefined)
+    recordWriter(store, "objects", first, writer, Number(joined.version))
 }
 
 /**

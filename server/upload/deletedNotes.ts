@@ -89,12 +89,13 @@ function* moveLines(upload: Upload, noteId: string): Steps<void> {
 /** Deletes the lines of a note. False if another device has edited it, and this one hadn't seen that. */
 function* deleteLines(upload: Upload, note: Row, { baseVersion }: RowOp): Steps<boolean> {
   const { rows, store, clientId, now, atomic } = upload
-  const wasEdited = (id: string) => isRowEditedElsewhere(store, clientId, id, baseVersion)
-  if (wasEdited(note.id)) return false
+  const wasEdited = (table: "objects" | "blocks", id: string) =>
+    isRowEditedElsewhere(store, clientId, table, id, baseVersion)
+  if (wasEdited("objects", note.id)) return false
   // Lines that an import has put into the trash have later versions than their note.
   const isKnownTrash = isSet(note.deleted_at) && note.version === baseVersion
   const wasLineEdited = (id: string) =>
-    wasEdited(id) && !(isKnownTrash && textWriterOf(store, id) === importClient)
+    wasEdited("blocks", id) && !(isKnownTrash && textWriterOf(store, "blocks", id) === importClient)
 
   const isInParts = !atomic && isLong(store).get(note.id) === 1
   if (isInParts) {

@@ -79,7 +79,7 @@ const asChange = (upload: Upload, op: RowOp, row: Row): RowOp => {
   const { store, rows, clientId } = upload
   const { table, id } = op
   const writable = writableColumns(table)
-  const isEditedSince = isRowEditedElsewhere(store, clientId, id, op.baseVersion)
+  const isEditedSince = isRowEditedElsewhere(store, clientId, table, id, op.baseVersion)
   if (table !== "objects" && table !== "blocks") {
     // These tables have no history. Changes since the loss are later than everything that was lost.
     const next = isEditedSince ? mergeRow<Row>({}, op.values, row).row : op.values
@@ -182,7 +182,7 @@ export const createLostRows = (
     const version = versionOf(op) || op.baseVersion
     const isNote = table === "objects"
     const isEdited =
-      isRowEditedElsewhere(store, clientId, id, version) ||
+      isRowEditedElsewhere(store, clientId, table, id, version) ||
       (isNote && isTextEditedElsewhere(store, clientId, id, version))
     if (isEdited) return unchanged
     // The note only goes into the trash: it can have the last copy of a line that was moved elsewhere.
@@ -196,7 +196,7 @@ export const createLostRows = (
   const keepHead = (op: RowOp, note: Row): void => {
     const { id, title: _title, ...unnamed } = note
     if (repeatAside(upload, note) || !areRows) return
-    if (!isRowEditedElsewhere(store, clientId, id, latestKnown)) return
+    if (!isRowEditedElsewhere(store, clientId, "objects", id, latestKnown)) return
     const before = pickColumns(rowAtVersion(store, id, id, latestKnown) ?? unnamed, headColumns)
     const values = pickColumns(note, headColumns)
     applyOp(upload, { ...op, table: "objects", kind: "PATCH", before, values })

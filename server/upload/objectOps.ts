@@ -59,7 +59,7 @@ const mergeEdit = (upload: Upload, op: RowOp, object: Row) => {
   const isOthers = (column: string, property?: string) => {
     const path: ValuePath = property === undefined ? [column] : [column, property]
     const old = property === undefined ? before[column] : oldProperties[property]
-    known ??= isRowEditedElsewhere(store, clientId, id, baseVersion)
+    known ??= isRowEditedElsewhere(store, clientId, "objects", id, baseVersion)
     return known || isFromAside(path, old)
   }
   let multiple: ReadonlySet<string> | undefined

@@ -5,7 +5,7 @@ import { leaveWriteRoom, type Steps, takeWriteRoom } from "../fairness/groupComm
 import { busy, failure } from "../http/reply.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { type AccountSpaces, isOwnRow } from "../store/ownRows.ts"
+import { type AccountSpaces, isOwnRow, mayWriteRow } from "../store/ownRows.ts"
 import { storedColumns } from "../store/rowStore.ts"
 
 /** Who changed a row: the user, or the server to keep the data consistent. */
@@ -30,6 +30,9 @@ export interface RowDraft {
   readStored(table: SyncedTable, id: string): Row | undefined
   /** Whether another account has a row with this id. */
   isTaken(table: SyncedTable, id: string): boolean
+  /** Whether the account has the row or can make it. Whoever takes ids from elsewhere has to ask this first. */
+  mayWrite(table: SyncedTable, id: string): boolean
+  /** Throws if the account may not write the row. */
   write(table: SyncedTable, row: Row, author?: Author): void
   isChanged(table: SyncedTable, id: string): boolean
   changes(table: SyncedTable): RowChange[]
@@ -176,12 +179,26 @@ export const createRowDraft = (
     }
   }
 
+  const mayWrite: RowDraft["mayWrite"] = (table, id) =>
+    mayWriteRow(
+      (each, eachId) => {
+        const { isTaken, now } = entryOf(each, eachId)
+        return isTaken ? "others" : now ? "own" : "nobody's"
+      },
+      table,
+      id,
+    )
+
   return {
     read,
+    mayWrite,
     readStored: (table, id) => entryOf(table, id).stored,
     isTaken: (table, id) => entryOf(table, id).isTaken,
     write: (table, row, author = "user") => {
       const entry = entryOf(table, row.id)
+      if (!entry.now && !mayWrite(table, row.id)) {
+        throw new Error(`The id of ${table} ${row.id} belongs to somebody else`)
+      }
       entry.now = row
       if (author === "user") entry.author = "user"
       if (table === "blocks") {

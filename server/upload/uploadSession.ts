@@ -2,7 +2,7 @@ import { sameStored } from "#exchange/mergeRow.ts"
 import type { HistoryKind } from "../history/historyPoints.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
-import { type AccountSpaces, touchedRows } from "../store/ownRows.ts"
+import { type AccountSpaces, namedRows } from "../store/ownRows.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { createRowDraft, type RowDraft } from "./rowDraft.ts"
 import { type Outcome, type RejectReason, rejected } from "./uploadProtocol.ts"
@@ -97,9 +97,8 @@ export const createUpload = (options: UploadOptions): Upload => ({
 
 /** Whether a change would write or name a row of another account. */
 export const namesOthersRows = ({ rows }: Upload, { table, id, values, before }: RowOp): boolean =>
-  touchedRows(table, id, { ...before, ...values }).some(named =>
-    rows.isTaken(named.table, named.id),
-  )
+  !rows.mayWrite(table, id) ||
+  namedRows(table, { ...before, ...values }).some(named => rows.isTaken(named.table, named.id))
 
 /** In characters. Devices hardly ever change a row twice in one upload. */
 const mostRepeated = 16 * 1024 * 1024
