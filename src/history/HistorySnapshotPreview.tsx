@@ -31,7 +31,7 @@ const looks: Readonly<Record<string, string>> = {
   h3: "text-base/6 font-semibold",
   h4: "font-semibold",
   quote: "border-s-2 border-border ps-2.5 text-muted-foreground",
-  code: "font-mono text-compact whitespace-pre-wrap",
+  code: "font-mono text-compact",
   done: "text-muted-foreground line-through",
 }
 
@@ -60,7 +60,7 @@ export const PastBlockLine = ({
         data-past-block={id}
         data-history-changed={isChanged ? "" : undefined}
         className={classNames(
-          "min-w-0 flex-1 [overflow-wrap:anywhere]",
+          "min-w-0 flex-1 [overflow-wrap:anywhere] whitespace-pre-wrap",
           looks[kind],
           isChanged && "-mx-1 rounded-sm bg-warning/14 px-1",
         )}

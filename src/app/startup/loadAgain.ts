@@ -13,6 +13,9 @@ const storedTries = storedText("plenk-os:load-tries", safeSessionStorage)
 export const tries = Number(storedTries.read())
 storedTries.remove()
 
+/** Whether the application is stored on the device. */
+const hasCopy = (): boolean => Boolean(navigator.serviceWorker?.controller)
+
 const isServerThere = async (): Promise<boolean> => {
   try {
     return (await fetch(location.pathname, { method: "HEAD", cache: "no-store" })).ok
@@ -52,7 +55,8 @@ let isCalled = false
 
 /** Says below the grey lines why a new device waits. The application takes their place, and the text's. */
 export const explainWait = (): void => {
-  if (isCalled) return
+  // With a stored copy it isn't the first time.
+  if (isCalled || hasCopy()) return
   const { language, column } = readLanguage()
   const text = document.createElement("p")
   text.role = "status"
@@ -71,10 +75,9 @@ export const loadAgain = async (): Promise<void> => {
   if (isCalled || location.pathname === signInPath) return
   isCalled = true
   const pauseMs = pausesMs[tries]
-  const hasCopy = Boolean(navigator.serviceWorker?.controller)
   if (pauseMs) {
     do await pause(pauseMs)
-    while (!hasCopy && !(await isServerThere()))
+    while (!hasCopy() && !(await isServerThere()))
   }
   if (pauseMs && storedTries.write(String(tries + 1))) location.reload()
   else showNotice()

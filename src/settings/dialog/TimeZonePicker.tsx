@@ -124,7 +124,7 @@ const Zones = ({
         onValueChange={setQuery}
         placeholder={translate("settings.timeZoneSearch")}
       />
-      <CommandResults>
+      <CommandResults className="max-h-64!">
         <CommandEmpty>{translate("settings.timeZoneNoMatch")}</CommandEmpty>
         {!query.trim() && (
           <CommandGroup heading={translate("settings.timeZoneDevice")}>

@@ -3,15 +3,14 @@ import type { ColorScheme } from "./themes.ts"
 import { type ColorTokenName, isColorToken, isKeyToken } from "./themeTokens.ts"
 
 const emoji = "'Noto Color Emoji'"
-const greekAndChinese =
-  "'Greek Letters', 'PingFang SC', 'Hiragino Sans GB', 'Microsoft YaHei', 'Noto Sans CJK SC'"
+const greekAndChinese = "'Greek Letters', var(--font-zh)"
 const monoSystem = "ui-monospace, SFMono-Regular, Menlo"
 const serif = `Georgia, 'Songti SC', 'STSong', ${emoji}, serif`
 
 /** What a theme may choose for each font, and the font stack behind each choice. */
 export const themeFontStacks = {
   sans: {
-    default: `'Geist Variable', ${greekAndChinese}, ${emoji}, sans-serif`,
+    default: `var(--font-latin-ui), ${greekAndChinese}, ${emoji}, sans-serif`,
     serif,
     terminal: `'Share Tech Mono', ${greekAndChinese}, ${emoji}, monospace`,
   },
