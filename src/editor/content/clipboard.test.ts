@@ -106,16 +106,21 @@ test("cut blocks come back as themselves once", () => {
   expect([old, undefined, token, token].map(consumeCutToken)).toEqual([false, false, true, false])
 })
 
-test("a reference is the text of its line for others, and itself for this application", () => {
+test("a reference is a link to its line for other programs, and itself for this application", () => {
   const clipboard = fakeClipboard()
   const content = { objectId: "n", content: text("Buy <milk>"), kind: undefined, props: undefined }
   setRefBlocks(new Map([["known", content]]))
   const reference = (id: string) => ({ type: "blockRef", attrs: { id } }) as const
   const specs = [{ content: [...text("See "), reference("known"), ...text(" "), reference("far")] }]
   writeBlocksToClipboard(clipboard, specs, plainMarkdown)
-  expect(clipboard.getData("text/plain")).toBe("- See Buy <milk> ((far))")
-  expect(clipboard.getData("text/html")).toContain("Buy &lt;milk&gt;</span>")
+  const address = "http://127.0.0.1:4310/o/n/b/known"
+  const plain = clipboard.getData("text/plain")
+  expect(plain).toBe(`- See [Buy <milk>](${address}) ((far))`)
+  expect(clipboard.getData("text/html")).toContain(`href="${address}">Buy &lt;milk&gt;</a>`)
   expect(readClipboardBlocks(clipboard)!.specs).toEqual(specs)
+  const back = readClipboardBlocks(fakeClipboard({ "text/plain": plain }))!.specs
+  const link = { type: "link", attrs: { href: address } }
+  expect(back[0]!.content[1]).toEqual({ type: "text", text: "Buy <milk>", marks: [link] })
 })
 
 test("text from a spreadsheet keeps its cells as they are", () => {

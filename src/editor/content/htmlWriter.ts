@@ -18,6 +18,7 @@ import { isOpenableHref } from "#model/links/fileLinks.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { escapeHtml } from "#shared/lib/escapeHtml.ts"
 import { isTextColor, textColorHex } from "./colors.ts"
+import { blockRefAddress, blockRefText } from "./linkLooks.ts"
 
 const markElements = {
   bold: "strong",
@@ -62,9 +63,9 @@ const nodeToHtml = (node: InlineNode, options: MarkdownOptions): string => {
   if (node.type === "hardBreak") return "<br>"
   if (node.type === "blockRef") {
     const { id } = node.attrs
-    const text = options.blockRef?.(id)
-    if (text === undefined) return escapeHtml(`((${id}))`)
-    return `<span ${domAttributes.blockRef}="${escapeHtml(id)}">${escapeHtml(text)}</span>`
+    const address = blockRefAddress(id)
+    if (!address) return escapeHtml(`((${id}))`)
+    return `<a ${domAttributes.blockRef}="${escapeHtml(id)}" href="${escapeHtml(address)}">${escapeHtml(blockRefText(id))}</a>`
   }
   const trimmed = splitEmphasisWhitespace(node)
   if ("plain" in trimmed) return escapeHtml(trimmed.plain)

@@ -1,10 +1,16 @@
 /** The texts and looks of links and references, in the editor and outside of it. */
+import { webLink } from "#core/navigation/links/linkForms.ts"
 import { kindCaps } from "#model/blocks/blockKinds.ts"
 import { contentSearchText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isFileLink, isOpenableHref, linkWindowTarget } from "#model/links/fileLinks.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { knownBlock, linkedObject, type OutlineState } from "#model/store/outlineState.ts"
+import {
+  findBlock,
+  knownBlock,
+  linkedObject,
+  type OutlineState,
+} from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { textOf } from "#shared/lib/textOf.ts"
@@ -27,9 +33,18 @@ export const blockRefText = (id: string): string => {
   return name || translate(kindCaps(block.kind).emptyText)
 }
 
-/** A reference in a copied text: the text of its block, since nobody else knows the block. */
-export const copiedBlockRef = (id: string): string =>
-  knownBlock(outlineStore.getState(), id) ? blockRefText(id) : `((${id}))`
+/** The address of a referenced block for other programs, which don't know it by its id. */
+export const blockRefAddress = (id: string): string | null => {
+  const { trees, refBlocks } = outlineStore.getState()
+  const found = findBlock(trees, id) ?? refBlocks.get(id)
+  return found ? webLink(found.objectId, id) : null
+}
+
+/** A reference in a copied text: a link, so that it isn't lost on the way through another program. */
+export const copiedBlockRef = (id: string): string => {
+  const address = blockRefAddress(id)
+  return address ? `[${blockRefText(id).replace(/[[\]\\]/g, "\\$&")}](${address})` : `((${id}))`
+}
 
 const longestSource = 16
 

@@ -22,6 +22,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { highlightCssColor, isTextColor, textColorFromCss } from "./colors.ts"
 import {
+  blockRefAddress,
   blockRefClass,
   blockRefText,
   copiedBlockRef,
@@ -117,8 +118,8 @@ const nodes = {
       },
     ],
     toDOM: ({ attrs: { id } }) => [
-      "span",
-      { [blockRef]: id, class: blockRefClass },
+      "a",
+      { [blockRef]: id, href: blockRefAddress(id), class: blockRefClass },
       blockRefText(id),
     ],
   },
