@@ -6,7 +6,8 @@ import { taskRepeatProperty } from "#model/objects/builtinProperties.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { normalizeRepeatRule } from "#model/tasks/repeatRules.ts"
-import { isTask, isTaskClosed, keepSeriesDay, stampCompletion } from "#model/tasks/taskModel.ts"
+import { keepSeries } from "#model/tasks/repeatSeries.ts"
+import { isTask, isTaskClosed, stampCompletion } from "#model/tasks/taskModel.ts"
 import { aliasesOf, isTag } from "#model/titles/objectNames.ts"
 import type { TitleConflict } from "#model/titles/titleConflicts.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
@@ -48,7 +49,9 @@ export const updateObjectFields = async (
   const before = objects.get(objectId)
   if (!before || mergeBusy) return false
   const { log, stepKey, ...fields } = patch
-  const after = Object.keys(fields).length ? patchedObject(before, fields) : before
+  const after = Object.keys(fields).length
+    ? patchedObject(before, fields, log !== undefined)
+    : before
   if (after.title === "") return false
   const isRenamed = after.title !== before.title
   const under = isRenamed ? objectsUnderTitle(objects, before.title) : []
@@ -87,7 +90,11 @@ export const setDatabaseDefinition = async (
   return updateObjectFields(objectId, { properties: { database } })
 }
 
-const patchedObject = (before: ObjectRecord, patch: ObjectPatch): ObjectRecord => {
+const patchedObject = (
+  before: ObjectRecord,
+  patch: ObjectPatch,
+  isTicked: boolean,
+): ObjectRecord => {
   const title =
     isTag(before) && patch.title !== undefined
       ? tagPath(patch.title, before.id)
@@ -106,7 +113,7 @@ const patchedObject = (before: ObjectRecord, patch: ObjectPatch): ObjectRecord =
     properties: isTaskEdit
       ? stampCompletion(
           before.properties,
-          keepSeriesDay(before.properties, properties),
+          keepSeries(before.properties, properties, isTicked),
           nowDateTimeValue(),
         )
       : properties,

@@ -33,6 +33,8 @@ interface SystemProperties {
   readonly mergeCandidate?: string
   /** Last known titles of linked objects that are gone. */
   readonly missingLinks?: Readonly<Record<string, string>>
+  /** The day from which a repeating task counts, however often it is put off. */
+  readonly seriesStart?: string
   readonly zevrinBanner?: string
   readonly database?: unknown
   readonly layout?: string
@@ -55,6 +57,7 @@ const soundValues: ReadonlyMap<string, (value: unknown) => boolean> = new Map([
   ["templateFor", isText],
   ["mergeCandidate", isText],
   ["missingLinks", value => isRecord(value) && Object.values(value).every(isText)],
+  ["seriesStart", isText],
   ["zevrinBanner", isText],
   ["layout", isText],
   ["folder", value => typeof value === "boolean"],

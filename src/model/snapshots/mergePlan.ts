@@ -144,6 +144,7 @@ const propertyRules: ReadonlyMap<string, PropertyRule> = new Map([
   ["aliases", targetValue],
   ["tags", targetValue],
   [taskCompletedProperty.id, targetValue],
+  ["seriesStart", targetValue],
   [
     "mergeCandidate",
     (source, { id, properties: { mergeCandidate } }) =>

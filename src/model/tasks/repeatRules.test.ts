@@ -2,7 +2,6 @@ import { expect, test } from "vitest"
 import { addDays, dayParts, daysBetween, daysInMonth, weekdayIndex } from "../dates/dayMath.ts"
 import {
   advanceRepeat,
-  anchoredRule,
   lastDayOver,
   nextOccurrence,
   normalizeRepeatRule,
@@ -95,24 +94,6 @@ test("every next occurrence is later, fits the rule and leaves none out", () => 
   }
 })
 
-test("a short month or year doesn't change the day of a series", () => {
-  const cases: [Partial<RepeatRule>, string, string[]][] = [
-    [{ unit: "month" }, "2026-01-31", ["2026-02-28", "2026-03-31", "2026-04-30", "2026-05-31"]],
-    [{ unit: "month", every: 3 }, "2025-11-30", ["2026-02-28", "2026-05-30"]],
-    [{ unit: "year" }, "2024-02-29", ["2025-02-28", "2026-02-28", "2027-02-28", "2028-02-29"]],
-    [{ unit: "year", every: 2 }, "2024-02-29", ["2026-02-28", "2028-02-29"]],
-    [{ unit: "month", monthDay: 15 }, "2026-01-31", ["2026-02-15", "2026-03-15"]],
-  ]
-  for (const [value, start, expected] of cases) {
-    let [series, day] = [rule(value), start]
-    for (const next of expected) {
-      series = anchoredRule(series, day)
-      day = advanceRepeat(series, day, day, 0, true).next!
-      expect(day, JSON.stringify([value, start])).toBe(next)
-    }
-  }
-})
-
 test("a task that is done or skipped moves on", () => {
   const daily = rule({ unit: "day" })
   expect(advanceRepeat(daily, "2026-05-14", "2026-05-17", 0, true)).toEqual({
@@ -138,6 +119,8 @@ test("rules in words", () => {
   const ended = rule({ unit: "month", every: 2, monthDay: 31, until: "2031-01-02" })
   expect(describeRepeat(ended, "2026-05-17")).toBe("每 2 个月的 31 日 · 至 1月2日")
   expect(describeRepeat(ended, "2026-05-17", false)).toBe("每 2 个月的 31 日")
+  const yearly = rule({ unit: "month", every: 12, monthDay: 17 })
+  expect(describeRepeat(yearly, "2026-05-17")).toBe("每年 5月17日")
 })
 
 test("what is ahead when last night's is ticked isn't missed", () => {

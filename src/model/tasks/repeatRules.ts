@@ -6,7 +6,6 @@ import {
   dayInMonth,
   dayParts,
   isDayString,
-  monthOf,
   weekdayIndex,
 } from "../dates/dayMath.ts"
 
@@ -126,8 +125,10 @@ export const nextOccurrence = (rule: RepeatRule, day: string): string => {
       return nextInWeeks(rule, day)
     case "month":
       return nextInMonths(rule, day)
-    default:
-      return addRepeatInterval(rule, day)
+    case "year":
+      return nextInMonths({ ...rule, every: 12 * rule.every }, day)
+    case "day":
+      return addDays(day, rule.every)
   }
 }
 
@@ -142,23 +143,6 @@ const addRepeatInterval = (rule: RepeatRule, day: string): string => {
     case "year":
       return addMonths(day, 12 * rule.every)
   }
-}
-
-/**
- * A rule may leave its day to the task's date. Before that date changes, the rule must name the day
- * itself, or one short month or one occurrence that is put off would change the series for good. A rule
- * for years has no field for the day, so it becomes one for months if `moved` is in the same month.
- */
-export const anchoredRule = (rule: RepeatRule, day: string, moved?: string): RepeatRule => {
-  const [, month, monthDay] = dayParts(day)
-  if (rule.basis === "completion") return rule
-  if (rule.unit === "week" && !rule.weekdays) return { ...rule, weekdays: [weekdayIndex(day)] }
-  if (rule.unit === "month" && !rule.monthDay) return { ...rule, monthDay }
-  const isLeapDay = month === 2 && monthDay === 29
-  const losesDay = isLeapDay || (moved !== undefined && monthOf(moved) === monthOf(day))
-  return rule.unit === "year" && losesDay && rule.every <= 83
-    ? { ...rule, unit: "month", every: 12 * rule.every, monthDay }
-    : rule
 }
 
 /** People who are still up then haven't begun the next day. */

@@ -23,7 +23,9 @@ const monthDayLabel = (day: string): string =>
   dayLabel(day, `${day.slice(0, 4)}-01-01`, currentLanguage()).label
 
 const describeInterval = (rule: RepeatRule, day: string): string => {
-  const { every, unit } = rule
+  const isYearly = rule.unit === "month" && rule.every % 12 === 0
+  const unit = isYearly ? "year" : rule.unit
+  const every = isYearly ? rule.every / 12 : rule.every
   if (rule.basis === "completion") {
     return translate("tasks.repeatAfter", {
       every,

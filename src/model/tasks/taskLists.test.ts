@@ -1,4 +1,4 @@
-import { expect, test } from "vitest"
+import { afterAll, beforeAll, expect, test, vi } from "vitest"
 import { classIds } from "../objects/builtinClasses.ts"
 import {
   taskCompletedProperty,
@@ -11,6 +11,7 @@ import {
 } from "../objects/builtinProperties.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
 import {
+  daysLate,
   sortTasks,
   stampCompletion,
   type TaskLogEntry,
@@ -19,6 +20,7 @@ import {
 } from "./taskModel.ts"
 import {
   contextGroups,
+  dayPlan,
   lateWindowFilter,
   quadrantCells,
   sectionCount,
@@ -57,6 +59,13 @@ const task = (id: string, fields: Fields = {}): ObjectRecord => {
 }
 const ids = (tasks: readonly ObjectRecord[]) => tasks.map(({ id }) => id)
 const today = "2026-05-17"
+
+beforeAll(() => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(`${today}T12:00`) })
+})
+afterAll(() => {
+  vi.useRealTimers()
+})
 
 test("the order of tasks", () => {
   const tasks = [
@@ -126,6 +135,29 @@ test("a day's tasks fall into one bucket each", () => {
   const sameMinute = { status: "done", completed: `${today}T08:00` } as const
   const ticked = [task("first", sameMinute), task("then", sameMinute)]
   expect(ids(todayBuckets(ticked, today, []).done)).toEqual(["then", "first"])
+})
+
+test("a repeating task that was missed is as late as the latest of its days", () => {
+  const daily = { unit: "day" }
+  const weekly = { unit: "week" }
+  const cases: [name: string, date: string, repeat: object, late: number][] = [
+    ["watered each morning", "2026-05-08T07:00", daily, 0],
+    ["watered each evening", "2026-05-08T20:00", daily, 1],
+    ["weekly since Monday", "2026-05-11", weekly, 6],
+    ["weekly since Monday three weeks ago", "2026-04-27", weekly, 6],
+    ["weekly on Sundays", "2026-04-26", weekly, 0],
+    ["a weekend every week", "2026-04-25/2026-04-26", weekly, 0],
+    ["a week after it was done", "2026-05-01", { ...weekly, basis: "completion" }, 2],
+    ["over since the 10th", "2026-05-03", { ...weekly, until: "2026-05-10" }, 7],
+  ]
+  for (const [name, date, repeat, late] of cases) {
+    const missed = task(name, { date, repeat })
+    const buckets = todayBuckets([missed], today, [])
+    expect(ids(late ? buckets.late : buckets.today), name).toEqual([name])
+    if (late) expect(daysLate(missed, today), name).toBe(late)
+    expect(upcomingGroups([missed], today), name).toEqual([])
+    expect(dayPlan([missed], "2026-05-18").planned, name).toEqual([])
+  }
 })
 
 test("upcoming days and sections", () => {

@@ -21,7 +21,7 @@ import {
 } from "../objects/builtinProperties.ts"
 import { isLive, type ObjectProperties, type ObjectRecord } from "../objects/objectRecord.ts"
 import { linkedIdsOf } from "../objects/propertyValues.ts"
-import { anchoredRule, normalizeRepeatRule } from "./repeatRules.ts"
+import { dueDate, occurrenceUpTo, seriesOf } from "./repeatSeries.ts"
 
 export type TaskStatus = "next" | "doing" | "waiting" | "someday" | "done" | "dropped"
 
@@ -107,6 +107,20 @@ export const taskQuadrantOf = (task: Task): TaskQuadrant | null => factsOf(task)
 export const taskDateOf = (task: Task): DateValue | null => factsOf(task).date
 export const taskDeadlineOf = (task: Task): DateValue | null => factsOf(task).deadline
 
+/** The day for which the task was planned, from which a repeating one may be put off. */
+export const plannedDayOf = (task: Task, today: string): string => {
+  const day = taskDateOf(task)?.day ?? today
+  const series = seriesOf(task)
+  return series ? occurrenceUpTo(series, day).day : day
+}
+
+/** The date by which lists show a task: a repeating one that was missed may be due again. */
+export const taskDueDate = (task: Task): DateValue | null => {
+  const { date } = factsOf(task)
+  const series = date && !isTaskClosed(task) && seriesOf(task)
+  return series ? dueDate(series) : date
+}
+
 export const taskGroupOf = (task: Task): TaskGroup => {
   const { status } = factsOf(task)
   return status ? groupOfStatus[status] : "inbox"
@@ -136,7 +150,7 @@ export const isOverdue = (task: Task, day: string): boolean => {
 
 /** The planned date has passed. */
 export const isLate = (task: Task, day: string): boolean => {
-  const { date } = factsOf(task)
+  const date = taskDueDate(task)
   const group = taskGroupOf(task)
   return (
     date !== null &&
@@ -148,11 +162,12 @@ export const isLate = (task: Task, day: string): boolean => {
 }
 
 export const isPlannedOn = (task: Task, day: string): boolean => {
-  const { date, deadline } = factsOf(task)
+  const date = taskDueDate(task)
   const group = taskGroupOf(task)
   if (group === "closed") return false
   return (
-    deadline?.day === day || (date !== null && group !== "blocked" && dateValueCovers(date, day))
+    taskDeadlineOf(task)?.day === day ||
+    (date !== null && group !== "blocked" && dateValueCovers(date, day))
   )
 }
 
@@ -160,7 +175,7 @@ export const isCompletedOn = (task: Task, day: string): boolean =>
   isTaskClosed(task) && taskCompletedOf(task)?.day === day
 
 export const daysLate = (task: Task, day: string): number => {
-  const { date } = factsOf(task)
+  const date = taskDueDate(task)
   return date ? daysBetween(dateValueLastDay(date), day) : 0
 }
 
@@ -193,20 +208,6 @@ export const stampCompletion = (
   if (closes || !hasTime) return after
   const { [completed]: _removed, ...reopened } = after
   return reopened
-}
-
-/** A repeating task that is put off, or comes earlier for once, keeps the day of its series. */
-export const keepSeriesDay = (
-  before: ObjectProperties,
-  after: ObjectProperties,
-): ObjectProperties => {
-  const repeat = taskRepeatProperty.id
-  const day = taskDateOf({ properties: before })?.day
-  const moved = taskDateOf({ properties: after })?.day
-  const rule = before[repeat] === after[repeat] ? normalizeRepeatRule(after[repeat]) : null
-  if (!rule || !day || day === moved) return after
-  const anchored = anchoredRule(rule, day, moved)
-  return anchored === rule ? after : { ...after, [repeat]: anchored }
 }
 
 /** The object of a content that is exactly one link. */

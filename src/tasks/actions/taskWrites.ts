@@ -14,10 +14,10 @@ import {
 } from "#model/objects/builtinProperties.ts"
 import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { RepeatRule } from "#model/tasks/repeatRules.ts"
+import { keepSeries } from "#model/tasks/repeatSeries.ts"
 import {
   completedText,
   isTaskClosed,
-  keepSeriesDay,
   type TaskLogEntry,
   type TaskQuadrant,
   type TaskStatus,
@@ -105,7 +105,7 @@ export const bulkSetTaskDate = async (
     moved.map(({ id }) => id),
     (task, now) => ({
       ...task,
-      properties: keepSeriesDay(task.properties, {
+      properties: keepSeries(task.properties, {
         ...task.properties,
         [taskDateProperty.id]: dateFor(task),
       }),

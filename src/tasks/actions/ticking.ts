@@ -21,11 +21,11 @@ import type { UndoStep } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import {
   advanceRepeat,
-  anchoredRule,
   lastDayOver,
   type RepeatAdvance,
   type RepeatRule,
 } from "#model/tasks/repeatRules.ts"
+import { occurrenceUpTo, seriesOf } from "#model/tasks/repeatSeries.ts"
 import {
   isTaskClosed,
   type TaskLogChange,
@@ -44,7 +44,6 @@ import {
   repeatRuleOf,
 } from "../taskLog.ts"
 import { taskDayLabel } from "../taskLooks.ts"
-import { dayInSeries } from "./dayInSeries.ts"
 import { setTaskStatus } from "./taskWrites.ts"
 
 // A press on a checkbox doesn't count while an earlier one still waits for the database
@@ -148,11 +147,9 @@ export const completeRepeatingTask = async (
   await oneAtATime(current, async task => {
     const today = todayString()
     const date = taskDateOf(task) ?? { day: today }
-    const rule = anchoredRule(repeatRuleOf(task)!, date.day)
+    const { rule, day } = occurrenceUpTo(seriesOf(task)!, date.day)
     const over = lastDayOver(rule, date.time, nowDateTimeValue())
-    const past = logOfTask(id).map(({ day }) => day)
-    const planned = dayInSeries(rule, date.day, past)
-    const advance = advanceRepeat(rule, planned, over, doneOccurrenceCount(id), !skip)
+    const advance = advanceRepeat(rule, day, over, doneOccurrenceCount(id), !skip)
     const { next } = advance
     const entry: TaskLogEntry = {
       id: newLogId(id, date.day),

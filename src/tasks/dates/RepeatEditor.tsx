@@ -16,7 +16,7 @@ import {
   sameInterval,
 } from "#model/tasks/repeatRules.ts"
 import { describeRepeat, repeatUnitKeys, weekdayNames } from "#model/tasks/repeatText.ts"
-import { taskDateOf } from "#model/tasks/taskModel.ts"
+import { plannedDayOf } from "#model/tasks/taskModel.ts"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { setTaskRepeat } from "../actions/taskWrites.ts"
 import { repeatRuleOf } from "../taskLog.ts"
@@ -238,7 +238,7 @@ const Choice = ({ isChosen, onChoose, preset, hint, children }: ChoiceProps) => 
 
 export const RepeatEditor = ({ task }: { readonly task: ObjectRecord }) => {
   const today = useToday()
-  const day = taskDateOf(task)?.day ?? today
+  const day = plannedDayOf(task, today)
   const rule = repeatRuleOf(task)
   const presets = repeatPresets(day)
   const chosen = rule && presets.find(preset => sameInterval(preset.rule, rule))

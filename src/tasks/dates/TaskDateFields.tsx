@@ -16,7 +16,7 @@ import { propertyLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { describeRepeat } from "#model/tasks/repeatText.ts"
-import { taskCompletedOf, taskDateOf } from "#model/tasks/taskModel.ts"
+import { plannedDayOf, taskCompletedOf } from "#model/tasks/taskModel.ts"
 import { closeProperty, useOpenedProperty } from "#objects/properties/openedProperty.ts"
 import { EmptyValue, valueClass } from "#objects/properties/PropertyGrid.tsx"
 import { Button } from "#shared/controls/Button.tsx"
@@ -45,12 +45,12 @@ interface TaskProps {
 }
 
 interface TaskRepeatRowProps extends TaskProps {
-  readonly day: string
   readonly onOpen: () => void
 }
 
 /** The row of the date picker that opens the repeat rule. */
-const TaskRepeatRow = ({ task, day, onOpen }: TaskRepeatRowProps) => {
+const TaskRepeatRow = ({ task, onOpen }: TaskRepeatRowProps) => {
+  const today = useToday()
   const rule = repeatRuleOf(task)
   return (
     <button
@@ -62,7 +62,7 @@ const TaskRepeatRow = ({ task, day, onOpen }: TaskRepeatRowProps) => {
       <Repeat aria-hidden />
       {translate("objects.taskRepeat")}
       <span className={classNames("ms-auto truncate", !rule && "text-muted-foreground")}>
-        {rule ? describeRepeat(rule, day) : translate("tasks.noRepeat")}
+        {rule ? describeRepeat(rule, plannedDayOf(task, today)) : translate("tasks.noRepeat")}
       </span>
       <ChevronRight aria-hidden />
     </button>
@@ -88,7 +88,7 @@ const TaskRepeatPane = ({ task, label, onBack }: TaskRepeatPaneProps) => (
 export const TaskRepeatField = ({ object }: { readonly object: ObjectRecord }) => {
   const today = useToday()
   const rule = repeatRuleOf(object)
-  const text = rule && describeRepeat(rule, taskDateOf(object)?.day ?? today)
+  const text = rule && describeRepeat(rule, plannedDayOf(object, today))
   const label = translate("objects.taskRepeat")
   const [isOpen, setOpen] = useState(false)
   const isOpened = useOpenedProperty(object.id) === taskRepeatProperty.id
@@ -225,11 +225,7 @@ const TaskDatePicker = ({ object, property }: TaskDateProps) => {
         {translate("propertyList.clear")}
       </Button>
       {property.id === taskDateProperty.id && (
-        <TaskRepeatRow
-          task={object}
-          day={value?.day ?? today}
-          onOpen={() => setShowsRepeat(true)}
-        />
+        <TaskRepeatRow task={object} onOpen={() => setShowsRepeat(true)} />
       )}
     </div>
   )

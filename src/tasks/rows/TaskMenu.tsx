@@ -18,8 +18,8 @@ import { repeatPresets, sameInterval } from "#model/tasks/repeatRules.ts"
 import { describeRepeat } from "#model/tasks/repeatText.ts"
 import {
   isTaskClosed,
+  plannedDayOf,
   type TaskStatus,
-  taskDateOf,
   taskQuadrantOf,
   taskQuadrants,
   taskStatuses,
@@ -167,7 +167,7 @@ const Sub = ({ label, value, children }: SubProps) => (
 
 const RepeatItems = ({ task, today }: { readonly task: ObjectRecord; readonly today: string }) => {
   const rule = repeatRuleOf(task)
-  const day = taskDateOf(task)?.day ?? today
+  const day = plannedDayOf(task, today)
   return (
     <>
       <MenuItem {...chosenProps(!rule)} onSelect={() => void setTaskRepeat(task, null, today)}>
@@ -212,7 +212,7 @@ interface TaskMenuProps {
 }
 
 const TaskMenuItems = ({ task, today, onDelete, onRename }: TaskMenuProps) => {
-  const day = taskDateOf(task)?.day ?? today
+  const day = plannedDayOf(task, today)
   const rule = repeatRuleOf(task)
   const dateOf = (property: { readonly id: string }) => {
     const value = parseDateValue(task.properties[property.id])

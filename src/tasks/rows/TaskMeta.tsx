@@ -13,9 +13,10 @@ import {
   daysLate,
   daysOverdue,
   isTaskClosed,
+  plannedDayOf,
   taskCompletedOf,
-  taskDateOf,
   taskDeadlineOf,
+  taskDueDate,
   taskRelatedIds,
   taskStatusOf,
 } from "#model/tasks/taskModel.ts"
@@ -173,12 +174,12 @@ export const TaskMeta = ({
   const [wasDone] = useState(status === "done")
   const hadMarks = useRef(false)
   const rule = isClosed ? null : repeatRuleOf(task)
-  const date = isClosed ? null : taskDateOf(task)
+  const date = isClosed ? null : taskDueDate(task)
   const deadline = isClosed ? null : taskDeadlineOf(task)
   const isOverdue = deadline !== null && deadline.day < today
   const saysDay = isDone || (date?.day !== hideDay && date?.day !== deadline?.day)
   const dateWords = date && dateText(task, date, today, { isDone, saysDay })
-  const repeatText = rule && describeRepeat(rule, taskDateOf(task)?.day ?? today)
+  const repeatText = rule && describeRepeat(rule, plannedDayOf(task, today))
   const marks = [
     ...related.slice(0, 2).map(object => <RelatedChip key={object.id} object={object} />),
     related.length > 2 && (

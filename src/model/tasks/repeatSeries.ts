@@ -1,0 +1,63 @@
+/**
+ * How a repeating task goes on.
+ *
+ * A day that the rule names (Monday, the 30th) always stays. A rule that names none follows the date
+ * until an occurrence was ticked, skipped or missed, and then keeps that day of the week, month or year.
+ *
+ * A task is as late as the latest of its days that a tick counts as over, not as the first missed one.
+ */
+import { type DateValue, moveDateValue, parseDateValue } from "../dates/dateValue.ts"
+import { dayParts, isDayString, weekdayIndex } from "../dates/dayMath.ts"
+import { nowDateTimeValue, todayString } from "../dates/timeZone.ts"
+import { taskDateProperty, taskRepeatProperty } from "../objects/builtinProperties.ts"
+import type { ObjectProperties } from "../objects/objectRecord.ts"
+import { lastDayOver, normalizeRepeatRule, type RepeatRule, repeatPreview } from "./repeatRules.ts"
+
+interface RepeatSeries {
+  readonly rule: RepeatRule
+  readonly date: DateValue
+  /** The day from which the rule counts. */
+  readonly start: string
+}
+
+/** Null for a task that doesn't repeat. */
+export const seriesOf = ({ properties }: { readonly properties: ObjectProperties }) => {
+  const rule = normalizeRepeatRule(properties[taskRepeatProperty.id])
+  const date = parseDateValue(properties[taskDateProperty.id]) ?? { day: todayString() }
+  const { seriesStart } = properties
+  return rule && { rule, date, start: isDayString(seriesStart) ? seriesStart : date.day }
+}
+
+/** Properties whose date changes, with the day from which the series counts on. */
+export const keepSeries = (
+  before: ObjectProperties,
+  after: ObjectProperties,
+  isTicked = false,
+): ObjectProperties => {
+  const { seriesStart, ...others } = after
+  const series = seriesOf({ properties: before })
+  if (!series || before[taskRepeatProperty.id] !== after[taskRepeatProperty.id]) return others
+  const { rule, date } = series
+  const isMoved = before[taskDateProperty.id] !== after[taskDateProperty.id]
+  // "Every three days" and "a week after it was done" name and keep no day.
+  if (seriesStart || !isMoved || rule.unit === "day" || rule.basis === "completion") return after
+  const isOver = isTicked || date.day < todayString()
+  const isKept = rule.weekdays?.includes(weekdayIndex(date.day)) ?? (rule.monthDay || isOver)
+  return isKept ? { ...after, seriesStart: date.day } : after
+}
+
+/** The latest occurrence up to a day, or else the first one, and the rule by which it goes on. */
+export const occurrenceUpTo = ({ rule, start }: RepeatSeries, limit: string) => {
+  // A short month doesn't change the day.
+  const own: RepeatRule = { monthDay: dayParts(start)[2], ...rule }
+  const until = rule.until && rule.until < limit ? rule.until : limit
+  return { rule: own, day: repeatPreview({ ...own, until }, start, 5000).at(-1)! }
+}
+
+/** Where lists show a repeating task. */
+export const dueDate = (series: RepeatSeries): DateValue => {
+  const { rule, date } = series
+  const over = lastDayOver(rule, date.time, nowDateTimeValue())
+  const day = over > date.day ? occurrenceUpTo(series, over).day : date.day
+  return day > date.day ? parseDateValue(moveDateValue(date, day))! : date
+}
