@@ -86,11 +86,11 @@ const toText = ({ id, content, kind, props }: StoredText): KeptText[] => {
 }
 
 /**
- * How many characters are kept in memory. Ten years of notes have some millions. Searches in larger
- * accounts read from the disk. Notes beyond `ofNote` aren't kept, but read in pieces of `ofPiece` each
- * time.
+ * How many characters are kept in memory, as `sizeOf` counts them. Ten years of notes take some 40 million;
+ * reading only a few of them from the disk takes longer than the whole search. Searches in larger accounts
+ * do that. Notes beyond `ofNote` aren't kept, but read in pieces of `ofPiece` each time.
  */
-const limits = { ofAccount: 40_000_000, ofAll: 120_000_000, ofNote: 1_000_000, ofPiece: 200_000 }
+const limits = { ofAccount: 60_000_000, ofAll: 120_000_000, ofNote: 1_000_000, ofPiece: 200_000 }
 
 /** For the objects of a line, in characters. */
 const lineSize = 100
