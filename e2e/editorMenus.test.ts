@@ -248,7 +248,18 @@ test("the slash offers what fits, and takes itself away", async () => {
 
 test.each([
   ...["and/or", "25 €/h", "50%/d", "cd ~/text", "see ./list", "p53 -/-", "not great :/"],
-  ...["图片/视频", "标题/正文", "今天/明天", "60 公里/h", "备注：/", "zdjęcie/obraz", "사진/图片"],
+  ...[
+    "图片/pdf",
+    "需求/task",
+    "你好/标题",
+    "图片/视频",
+    "标题/正文",
+    "今天/明天",
+    "60 公里/h",
+    "备注：/",
+    "zdjęcie/obraz",
+    "사진/图片",
+  ],
 ])("a slash in a text stays text: %s", async text => {
   await type(text)
   await press("Enter")
@@ -259,22 +270,10 @@ test.each([
   expect(second!.content).toEqual([{ type: "text", text: "next" }])
 })
 
-test.each(["第 2 次会议/bt", "读《三体》/h1"])(
-  "behind Chinese a command needs no blank: %s",
-  async text => {
-    await type(text)
-    await press("Enter")
-    const content = [{ text: text.slice(0, text.indexOf("/")) }]
-    expect((await playground.read())[0]).toMatchObject({ kind: "h2", content })
-  },
-)
-
-test("a day may follow a bracket or a Chinese colon at once", async () => {
-  await type("(/today")
-  await press("Enter")
-  await type(") 截止：/今天")
-  await press("Enter")
-  expect(await written()).toMatch(/^\(<.+>\) 截止：<.+>$/)
+test("behind a word the arrow keys choose a command", async () => {
+  await type("截止：/今天")
+  await press("ArrowDown", "Enter")
+  expect(await written()).toMatch(/^截止：<.+>$/)
 })
 
 test("a line that ends with an address ends with a link, whatever command its last word names", async () => {

@@ -109,6 +109,17 @@ test("a line may end with somebody's name, with or without a full stop", async (
   ])
 })
 
+test.each(["'s", "-led", " is", ", too"])(
+  "behind a name that Enter has linked, “%s” goes on",
+  async more => {
+    await edit([])
+    await type("@Places/Kyoto")
+    await press("Enter")
+    await type(more)
+    expect(await written()).toEqual(["<kyoto>", more])
+  },
+)
+
 test("an undo turns the link of an at sign back into what was typed", async () => {
   await edit([])
   await type("ask @Kyo")
@@ -140,34 +151,19 @@ test("an at sign in an address takes no letter away", async () => {
   ])
 })
 
-test("behind an address, the sentence goes on in the line, also with an input method", async () => {
-  const link = "lin@example.com,mailto:lin@example.com"
-  const { compose, page } = playground
-  for (const write of [
-    () => page.keyboard.insertText("，"),
-    () => compose(",", "，"),
-    () => compose(",shuo", "，说"),
-  ]) {
-    await edit([])
-    await page.keyboard.insertText("发邮件给")
-    await type("lin@example.com")
-    await write()
-    await compose("ming", "明")
-    await press("Enter")
-    await type("Next")
-    const [first = "", second, rest = ""] = await written()
-    expect([first, second, rest.replace("说", "")]).toEqual(["发邮件给", link, "，明"])
-  }
-})
-
-test("an at sign behind a word is text until a note is chosen, and can be taken back", async () => {
+test("an at sign behind a Latin letter or a digit is text", async () => {
   await edit([])
-  await type("react@19 and root@Kyo")
-  await press("ArrowDown", "Enter")
-  await type(" ssh root@server")
+  await playground.page.keyboard.insertText("发邮件给")
+  await type("lin@example.com")
+  await playground.compose(",", "，")
+  await type("react@19 and root@Kyoto")
   await press("Enter")
   await type("Next")
-  expect(await written()).toEqual(["react@19 and root", "<kyoto>", " ssh root@server"])
+  const link = "lin@example.com,mailto:lin@example.com"
+  expect(await written()).toEqual(["发邮件给", link, "，react@19 and root@Kyoto"])
+})
+
+test("an at sign can be taken back", async () => {
   await edit([])
   await type("to @")
   await press("Backspace")

@@ -58,7 +58,7 @@ const keepEdited = (next: HitsInContext, before: HitsInContext, host: string): H
 export const useUnlinkedMentions = (objectId: string, host: string) => {
   const names = useOutlineStore(({ objects }) => {
     const object = objects.get(objectId)
-    return object ? mentionNames(objects, object).join("\n") : ""
+    return object ? mentionNames(object).join("\n") : ""
   })
   const dataVersion = useOutlineStore(state => state.dataVersion)
   const [found, setFound] = useState(nothing)

@@ -50,15 +50,15 @@ test("a name leads to a note, a day, a period or a new note", async () => {
   })
 })
 
-test("a link to the last part of a path means that note, unless another one is called so", async () => {
+test("a name means what is called exactly so, case and quotation marks aside, or a new note", async () => {
   const { data } = await openDevice()
-  const [rome] = ["Places/Rome", "Places/Bari", "Boats/Bari"].map(title =>
+  const [dad] = ["Dad’s “IP”", "TCP/IP", "Standup/2026-12-24", "Call mum/dad"].map(title =>
     data.resolveOrCreateId(title),
   )
-  const linked = () => ["rome", "bari"].map(name => data.findLinkedNote(name)?.id)
-  expect(linked()).toEqual([rome, undefined])
-  const other = data.resolveOrCreateId("Rome")
-  expect(linked()).toEqual([other, undefined])
+  expect(data.findNote('dad\'s "ip"')?.id).toBe(dad)
+  expect(["IP", "Dad", "2026-12-24"].map(data.findNote)).toEqual([undefined, undefined, undefined])
+  const day = data.loadedObject(data.resolveOrCreateId("2026-12-24"))
+  expect(day).toMatchObject({ title: "2026-12-24", objectClassId: classIds.dailyNote })
 })
 
 test("an article has one object, with a title of its own", async () => {

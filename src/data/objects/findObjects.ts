@@ -1,6 +1,6 @@
 /**
- * Finding loaded objects by title or alias. Tags have names of their own: a tag and a note may be
- * called the same.
+ * A name means the object whose title or alias is exactly that, upper and lower case and the kind of quotation
+ * mark aside. Tags have names of their own: a tag and a note may be called the same.
  */
 import { AppError } from "#model/errors/appError.ts"
 import { liveOfClass } from "#model/objects/objectGroups.ts"
@@ -8,14 +8,8 @@ import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { resolveRedirect } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
-import {
-  isTag,
-  nameKeysOf,
-  notesEndingIn,
-  objectsCalled,
-  objectsQuotedAs,
-} from "#model/titles/objectNames.ts"
-import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
+import { isTag, objectsCalled } from "#model/titles/objectNames.ts"
+import { normalizeTitle, straightKey } from "#model/titles/titleKeys.ts"
 
 /** False while only today's page is loaded: another object may then have any title. */
 export const areTitlesKnown = (): boolean => outlineStore.getState().savingWhileLoading === null
@@ -58,39 +52,23 @@ export const liveObjects = (): ObjectRecord[] =>
 export const liveObjectsCalled = (name: string, tags: boolean): ObjectRecord[] =>
   objectsCalled(outlineStore.getState().objects, name).filter(object => isTag(object) === tags)
 
-/** A title that is spelled the same wins over one that only has the same `titleKey`. */
-const findTitled = (title: string, tags: boolean): ObjectRecord | undefined => {
-  const key = titleKey(title)
-  const found = liveObjectsCalled(title, tags).filter(object => nameKeysOf(object).title === key)
-  const normal = normalizeTitle(title)
+/** A title that is spelled the same wins over one that only has the same key. */
+const titledAmong = (called: readonly ObjectRecord[], title: string): ObjectRecord | undefined => {
+  const [key, normal] = [straightKey(title), normalizeTitle(title)]
+  const found = called.filter(object => straightKey(object.title) === key)
   return found.find(object => normalizeTitle(object.title) === normal) ?? found[0]
 }
 
-export const findNoteTitled = (title: string): ObjectRecord | undefined => findTitled(title, false)
+export const findNoteTitled = (title: string): ObjectRecord | undefined =>
+  titledAmong(liveObjectsCalled(title, false), title)
 
-/** By title, else by an alias that no second object has, else by either with other quotation marks. */
+/** By title, else by an alias that no second object has. */
 const findNamed = (name: string, tags: boolean): ObjectRecord | undefined => {
-  const titled = findTitled(name, tags)
-  if (titled) return titled
   const called = liveObjectsCalled(name, tags)
-  const { objects } = outlineStore.getState()
-  const found = called.length
-    ? called
-    : objectsQuotedAs(objects, name).filter(object => isTag(object) === tags)
-  return found.length === 1 ? found[0] : undefined
+  return titledAmong(called, name) ?? (called.length === 1 ? called[0] : undefined)
 }
 
 export const findTag = (title: string): ObjectRecord | undefined => findNamed(title, true)
 
-export const findNote = (title: string): ObjectRecord | undefined => findNamed(title, false)
-
-/**
- * The note that a written link means. If none is called so, that is the only one whose path ends in the
- * name. A new note may still get this title.
- */
-export const findLinkedNote = (name: string): ObjectRecord | undefined => {
-  const found = findNote(name)
-  if (found || liveObjectsCalled(name, false).length) return found
-  const ending = notesEndingIn(outlineStore.getState().objects, name)
-  return ending.length === 1 ? ending[0] : undefined
-}
+/** The note that a written link means, whose title or alias is exactly the name. */
+export const findNote = (name: string): ObjectRecord | undefined => findNamed(name, false)

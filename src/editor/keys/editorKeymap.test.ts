@@ -392,12 +392,12 @@ test("the bare events that the editor makes up for phones are keys too", () => {
 
 test("a character that takes AltGr to type is no shortcut", () => {
   const event = (key: string) => keyEvent(`Ctrl+Alt+AltGraph+${key}`, { code: "Digit0" })
-  const editor = new FakeEditor("h2: a|")
+  const editor = new FakeEditor("h2: 给|")
   expect(runBlockKey(editor.id, editor.view, event("}"))).toBe(false)
-  expect(editor.draw()).toBe("h2: a|")
+  expect(editor.draw()).toBe("h2: 给|")
   expect(runBlockKey(editor.id, editor.view, event("@"))).toBe(false)
   expect(runLinkKey(editor.id, editor.view, event("@"))).toBe(true)
-  expect(editor.draw()).toBe("h2: a@|")
+  expect(editor.draw()).toBe("h2: 给@|")
   expect(formatToolbarStore.getState()).toMatchObject({ mode: "mention", from: 2, to: 3 })
 })
 

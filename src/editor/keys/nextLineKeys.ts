@@ -1,6 +1,6 @@
 /**
- * An Enter can go to a list beside the text and change nothing, because no row was highlighted or a link
- * was kept. If the next key is a letter, the user meant to begin a new line.
+ * A letter or digit directly behind an Enter that only made a link of what was written out begins the next line,
+ * for which the Enter was meant.
  */
 import { type EditorState, Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
@@ -9,34 +9,19 @@ import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { pressKey } from "../nextWord/typedKeys.ts"
 import { textEnd } from "../surface/editorText.ts"
 
-/** The editor's state right after an Enter that changed nothing, or only the look of a name. */
-let idle: { readonly state: EditorState; readonly isName: boolean } | null = null
+/** The editor's state right after that Enter. */
+let linked: EditorState | null = null
 
-export const rememberIdleEnter = ({ state }: EditorView): void => {
-  idle = { state, isName: false }
+/** In Chinese and Japanese, a sentence goes on behind a name without a blank. */
+const unspaced = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]$/u
+
+export const rememberLinkEnter = ({ state }: EditorView): void => {
+  linked = state
 }
 
-/**
- * Must be called when Enter has made a link of what was typed for the title. If all of it was typed already, in
- * a script with blanks between its words, the Enter was probably meant for the line.
- */
-export const rememberLinkingEnter = ({ state }: EditorView, title: string, typed: string): void => {
-  const isWrittenOut =
-    straightKey(title) === straightKey(typed) &&
-    !/[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]$/u.test(typed)
-  if (isWrittenOut) idle = { state, isName: true }
-}
-
-/**
- * Whether a key begins a new line. A comma continues the old one. For the first key of a composed word,
- * some systems report only its place on the keyboard.
- */
-const beginsLine = (event: KeyboardEvent): boolean => {
-  const { key, code, keyCode } = event
-  const { ctrl, alt, meta } = pressedKey(event)
-  if (ctrl || alt || meta) return false
-  const isLetter = /^[^\s.,;:!?。，、；：！？…\p{Pe}\p{Pf}]$/u.test(key)
-  return isLetter || (keyCode === 229 && code.startsWith("Key"))
+/** Must be called when Enter has made a link of what was typed for the title. */
+export const rememberNameEnter = (view: EditorView, title: string, typed: string): void => {
+  if (straightKey(title) === straightKey(typed) && !unspaced.test(typed)) rememberLinkEnter(view)
 }
 
 /** Begins the next line before the letter is inserted. */
@@ -44,10 +29,10 @@ export const nextLineKeys = new Plugin({
   props: {
     handleKeyDown: (view, event) => {
       const { doc, selection } = view.state
-      const isBehind = view.state === idle?.state && selection.from === textEnd(doc)
-      // In Chinese and Japanese, a sentence goes on behind a name without a blank.
-      const isSentence = idle?.isName && event.keyCode === 229
-      if (isBehind && !isSentence && beginsLine(event)) pressKey(view, "Enter")
+      const { ctrl, alt, meta } = pressedKey(event)
+      const isBehind = view.state === linked && selection.from === textEnd(doc)
+      const isLetter = /^[\p{L}\p{N}]$/u.test(event.key) && !ctrl && !alt && !meta
+      if (isBehind && isLetter) pressKey(view, "Enter")
       return false
     },
   },

@@ -2,7 +2,7 @@
 import { type EditorState, TextSelection, type Transaction } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { resolveOrCreateId } from "#data/objects/byTitle.ts"
-import { findLinkedNote } from "#data/objects/findObjects.ts"
+import { findNote } from "#data/objects/findObjects.ts"
 import { tagFinder } from "#data/objects/tags.ts"
 import { areCodeBrackets, resolveLinkTitles } from "#exchange/markdown/linkTitles.ts"
 import { markdownToInline } from "#exchange/markdown/markdownInlineReader.ts"
@@ -33,8 +33,7 @@ import {
 /** Gives pasted links the ids of their notes by the titles. Missing notes are created. */
 export const resolvePastedLinks = (specs: readonly BlockSpec[]): BlockSpec[] => {
   const resolve = (title: string, before: string, after: string) =>
-    findLinkedNote(title)?.id ??
-    (areCodeBrackets(title, before, after) ? "" : resolveOrCreateId(title))
+    findNote(title)?.id ?? (areCodeBrackets(title, before, after) ? "" : resolveOrCreateId(title))
   return resolveLinkTitles(specs, resolve, objectTitleOrMissing, tagFinder)
 }
 

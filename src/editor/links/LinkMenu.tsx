@@ -15,7 +15,7 @@ import { arrowDirection, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { coveredByKeyboard, hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { keyPlugin } from "../keys/keyPress.ts"
-import { rememberIdleEnter } from "../keys/nextLineKeys.ts"
+import { rememberLinkEnter } from "../keys/nextLineKeys.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
 import { type LinkPasteMenu, linkPasteMenuState } from "../menus/suggestState.ts"
 import { pressKey } from "../nextWord/typedKeys.ts"
@@ -30,7 +30,7 @@ const closeLinkMenu = (): void => setState({ open: false })
 const chooseLinkDisplay = (view: EditorView, option: LinkDisplay): void => {
   const { id, src } = getState()
   closeLinkMenu()
-  if (option === "link" || !id) rememberIdleEnter(view)
+  if (option === "link" || !id) rememberLinkEnter(view)
   else if (option === "zevrin") {
     pressKey(view, "Enter")
     void linkToZevrinEmbed(id, src, currentPane(outlineStore.getState()))

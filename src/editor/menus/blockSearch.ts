@@ -10,6 +10,7 @@ import { textFinder } from "#model/find/searchTerms.ts"
 import { currentPane, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { plainKey } from "#model/titles/titleKeys.ts"
+import { highlightedRow } from "./highlightedRow.ts"
 import { type SuggestItemOf, suggestMenuState, whenSuggestionsClose } from "./suggestState.ts"
 
 type BlockItem = SuggestItemOf<"block">
@@ -67,7 +68,7 @@ const showFound = (hits: readonly ServerHit[], query: string): void => {
   // The open note can have changes that the server doesn't know yet.
   const elsewhere = hits.filter(hit => hit.object_id !== pane.objectId).map(blockOfHit)
   const items = wholeFirst([...blocksOfNote(pane, query), ...elsewhere], query).slice(0, limit)
-  suggestMenuState.setState({ items, index: 0 })
+  suggestMenuState.setState({ items, index: highlightedRow(items, query) })
 }
 
 const search = createDebouncedSearch(

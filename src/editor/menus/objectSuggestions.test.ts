@@ -49,7 +49,7 @@ test("notes: the best match first, then what lies under the typed parent, then t
   ])
   outlineStore.setState({ objectId: "Planning" })
   const found = shown(suggestObjects("plan"))
-  expect(found).toEqual(["Plan", "My plan", "Roadmap (Planned)", "Planning", "Work/Planet"])
+  expect(found).toEqual(["Plan", "Planning", "Roadmap (Planned)", "Work/Planet", "My plan"])
   expect(shown(suggestObjects("work/plan"))).toEqual([
     "Work/Planet",
     "newObject work/plan",
@@ -74,21 +74,6 @@ test("notes: the best match first, then what lies under the typed parent, then t
   expect(shown(suggestObjects("okonkwo 2012", false))).toHaveLength(1)
 })
 
-test.each([
-  ["Chapter 3", "Chapter 13"],
-  ["Meeting Anna", "Team meeting with Anna"],
-  ["Spotkanie Łódź", "Łódź: pierwsze spotkanie"],
-  ["Müller Vertrag", "Vertrag mit Müller"],
-  ["小明 会议", "小明的会议"],
-  ["김민수 회의", "회의: 김민수"],
-])("a new note “%s” comes before “%s”, which only has its words", (typed, title) => {
-  setObjects([object(title)])
-  const news = ["newObject", "newObject", "moreTypes"].map(kind => `${kind} ${typed}`)
-  expect(shown(suggestObjects(typed))).toEqual([...news, title])
-  setObjects([object(title), object(`My ${typed} list`)])
-  expect(shown(suggestObjects(typed))).toEqual([`My ${typed} list`, title, ...news])
-})
-
 test("the choice of classes and back", () => {
   suggestMenuState.setState({ query: "2024", items: suggestObjects("2024") })
   showMoreTypes("2024")
@@ -111,7 +96,7 @@ test("tags: by match, parent, recent use and how many notes carry them", () => {
   const find = (query: string, recent: readonly string[] = []) =>
     shown(suggestTags(outlineStore.getState().objects, recent, query))
   expect(find("", ["Jam"])).toEqual(["Jam", "Ninja", "Travel/Jazz", "Travel", "Travel/Japan"])
-  expect(find("ja")).toEqual(["Jam", "Travel/Jazz", "Travel/Japan", "Ninja", "newTag ja"])
+  expect(find("ja")).toEqual(["Jam", "Ninja", "Travel/Jazz", "Travel/Japan", "newTag ja"])
   expect(find("trips/ja")).toEqual(["Travel/Jazz", "Travel/Japan", "newTag Travel/ja"])
   expect(find("trips")).toEqual(["Travel (Trips)"])
 })

@@ -163,7 +163,8 @@ export const slashHint = ({ action, hint }: SlashItem): string => {
   return `${label} ${weekday}`
 }
 
-const searchTerms = ({ labelKey, keywords }: SlashItem): string[] => {
+/** The words by which a command is found: its names in all languages, and its keywords. */
+export const searchWords = ({ labelKey, keywords }: SlashItem): string[] => {
   const labels = supportedLanguages.map(({ code }) => translatorFor(code)(labelKey))
   return [...labels, ...keywords].map(term => term.toLowerCase())
 }
@@ -174,11 +175,12 @@ export const filterSlashItems = (
   { blockEmpty }: { readonly blockEmpty: boolean },
 ): readonly SlashItem[] => {
   const query = typed.trim().toLowerCase()
-  return slashItems.filter(({ id, hidden, ...rest }) => {
+  return slashItems.filter(item => {
+    const { id, hidden } = item
     if (id === "divider" && !blockEmpty) return false
     if (!query) return !hidden
     // A blank ends the text for the menu, so "heading3" must find "Heading 3".
-    return searchTerms({ id, ...rest }).some(
+    return searchWords(item).some(
       term => term.replaceAll(" ", "").startsWith(query) || (!hidden && term.includes(query)),
     )
   })

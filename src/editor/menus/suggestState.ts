@@ -40,7 +40,12 @@ export type SuggestItem =
       readonly alias?: string
     }
   | { readonly kind: "newTag"; readonly title: string }
-  | { readonly kind: "emoji"; readonly emoji: string; readonly label: string }
+  | {
+      readonly kind: "emoji"
+      readonly emoji: string
+      readonly label: string
+      readonly names: readonly string[]
+    }
   | { readonly kind: "slash"; readonly item: SlashItem }
 
 export type SuggestItemOf<Kind extends SuggestItem["kind"]> = Extract<

@@ -1,10 +1,8 @@
 /** Opens, fills and closes the list that the text at the caret asks for, and handles its keys. */
 import type { EditorView } from "prosemirror-view"
-import { normalizeSearchQuery } from "#data/api/debouncedSearch.ts"
-import { areTitlesKnown, findLinkedNote, titlesKnown } from "#data/objects/findObjects.ts"
+import { areTitlesKnown, findNote, titlesKnown } from "#data/objects/findObjects.ts"
 import { currentPref } from "#data/prefs/preference.ts"
 import { pushRecentEmoji, readRecentEmoji, recentTagsPref } from "#data/prefs/recentChoices.ts"
-import { areCodeBrackets } from "#exchange/markdown/linkTitles.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { objectCharacter } from "#model/content/contentText.ts"
 import { AppError } from "#model/errors/appError.ts"
@@ -22,10 +20,11 @@ import {
   searchEmoji,
 } from "../emoji/emojiLookup.ts"
 import { keyPlugin } from "../keys/keyPress.ts"
-import { rememberIdleEnter, rememberLinkingEnter } from "../keys/nextLineKeys.ts"
+import { rememberNameEnter } from "../keys/nextLineKeys.ts"
 import { holdsCode, marksAtCaret, textEnd } from "../surface/editorText.ts"
 import { isInOpenCode, writtenText } from "../surface/inputRules.ts"
 import { startBlockSearch } from "./blockSearch.ts"
+import { highlightedRow } from "./highlightedRow.ts"
 import { caretAnchorAt, insertEmoji, insertSuggestion } from "./linkInsertion.ts"
 import { hideMoreTypes, showMoreTypes, suggestObjects } from "./objectSuggestions.ts"
 import { runSlashItem } from "./runSlashItem.ts"
@@ -43,7 +42,6 @@ import {
   blockRefTrigger,
   dismissTrigger,
   isLongForTag,
-  leaveAsText,
   leavesFormulaOpen,
   opensList,
   slashQuery,
@@ -87,10 +85,23 @@ const openMenu = (
   setState({ open: true, kind, query, ...caretAnchorAt(view, positionOf(at)), ...rows })
 }
 
-/** The highlighted row stays as long as the text does. */
-const keptIndex = (kind: SuggestKind, typed: TypedQuery, count: number, first = 0): number => {
+/** Opens the list with these rows. The highlighted row stays as long as the text does. */
+const showRows = (
+  typed: Typed,
+  kind: SuggestKind,
+  found: TypedQuery,
+  items: readonly SuggestItem[],
+): boolean => {
   const { query, index } = getState()
-  return isOpenAt(kind, typed) && query === typed.query ? Math.min(index, count - 1) : first
+  const isSame = isOpenAt(kind, found) && query === found.query
+  openMenu(typed, kind, found, {
+    items,
+    index: isSame
+      ? Math.min(index, items.length - 1)
+      : highlightedRow(items, found.query, typed.text.slice(0, found.at)),
+    moreFor: null,
+  })
+  return true
 }
 
 // What was typed to its end
@@ -102,13 +113,9 @@ const completeWikiLink = ({ view, text }: Typed): boolean => {
   // In code, brackets are text.
   if (isInOpenCode(text.slice(0, link.at))) return false
   const { title } = link
-  const found = findLinkedNote(title)
-  if (!found && areCodeBrackets(title)) return false
+  const found = findNote(title)
   const isAlias = found && straightKey(found.title) !== straightKey(title)
-  const { id: objectId, objectClassId = classIds.concept } = found ?? {}
-  const item = objectId
-    ? ({ kind: "object", objectId, title, objectClassId } as const)
-    : ({ kind: "newObject", title, objectClassId } as const)
+  const item = { kind: "newObject", title, objectClassId: classIds.concept } as const
   try {
     insertSuggestion(view, positionOf(link.at), item, link.label ?? (isAlias ? title : undefined))
   } catch (error) {
@@ -132,11 +139,7 @@ const openObjectMenu: OpenList = typed => {
   }
   const isSame = isOpenAt("object", found) && getState().query === found.query
   if (isSame && getState().moreFor !== null) openMenu(typed, "object", found, {})
-  else {
-    const items = suggestObjects(found.query)
-    const index = keptIndex("object", found, items.length)
-    openMenu(typed, "object", found, { items, index: Math.max(0, index), moreFor: null })
-  }
+  else showRows(typed, "object", found, suggestObjects(found.query))
   return true
 }
 
@@ -162,22 +165,8 @@ const openTagMenu: OpenList = typed => {
   if (isSpaced && isLongForTag(found.query)) return false
   const items = suggestTags(objects, currentPref(recentTagsPref), found.query)
   if (!items.length) return false
-  const first = items[0]!.kind === "tag" && !isSpaced ? 0 : -1
-  openMenu(typed, "tag", found, {
-    items,
-    index: keptIndex("tag", found, items.length, first),
-    moreFor: null,
-  })
-  return true
+  return showRows(typed, "tag", found, items)
 }
-
-/**
- * Whether a slash is mostly text, so that Enter must run no command. It is behind letters, digits and the
- * signs that go with them, as in "and/or", "1/2", "~/text", "5 €/h" and ":/". Chinese has no blanks before
- * a command, but a unit such as that in "公里/h" has a single letter.
- */
-const isTextSlash = (before: string, query: string): boolean =>
-  /[\p{Script=Latin}\p{N}\p{Sc}%~.:-]$/u.test(before) || (/\S$/.test(before) && query.length < 2)
 
 /** The colon that stays text because Escape closed its list, as long as a name stands behind it. */
 let colonAsText: number | null = null
@@ -211,18 +200,9 @@ const openEmojiMenu: OpenList = typed => {
     return false
   }
   const items = searchEmoji(entries, query, readRecentEmoji()).map(
-    ({ emoji, label }) => ({ kind: "emoji", emoji, label }) as const,
+    ({ emoji, label, zh, en }) => ({ kind: "emoji", emoji, label, names: [...zh, ...en] }) as const,
   )
-  if (!items.length) return false
-  // Directly behind Chinese text, a colon mostly introduces words. Enter must not replace them.
-  const first = /\p{L}/u.test(text[at - 1] ?? "") ? -1 : 0
-  const found = { at, query }
-  openMenu(typed, "emoji", found, {
-    items,
-    index: keptIndex("emoji", found, items.length, first),
-    moreFor: null,
-  })
-  return true
+  return items.length > 0 && showRows(typed, "emoji", { at, query }, items)
 }
 
 const openSlashMenu: OpenList = typed => {
@@ -232,8 +212,7 @@ const openSlashMenu: OpenList = typed => {
   if (typed.view.composing && typed.text[found.at] === "、") return false
   const { doc, selection } = typed.view.state
   const behind = doc.textBetween(selection.to, textEnd(doc), null, objectCharacter)
-  const before = typed.text.slice(0, found.at)
-  const blockEmpty = !(before + behind).trim()
+  const blockEmpty = !(typed.text.slice(0, found.at) + behind).trim()
   const block = findBlock(outlineStore.getState().trees, typed.blockId)?.block
   const items = filterSlashItems(found.query, { blockEmpty })
     .filter(
@@ -241,13 +220,7 @@ const openSlashMenu: OpenList = typed => {
         !kindHolds(block?.kind, "caption") || !["kind", "divider"].includes(action.type),
     )
     .map(item => ({ kind: "slash", item }) as const)
-  if (!items.length) return false
-  openMenu(typed, "slash", found, {
-    items,
-    index: keptIndex("slash", found, items.length, isTextSlash(before, found.query) ? -1 : 0),
-    moreFor: null,
-  })
-  return true
+  return items.length > 0 && showRows(typed, "slash", found, items)
 }
 
 /** The lists in the order in which they are tried. The first one that fits the text is opened. */
@@ -299,12 +272,10 @@ export const chooseSuggestion = (view: EditorView, from: number, item: SuggestIt
 // Keys
 
 const suggestKeyHandled = (key: string): boolean => {
-  const { open, kind, query, items, index, moreFor } = getState()
+  const { open, items, index, moreFor } = getState()
   if (!open) return false
-  // As no row is chosen, they make the next line and lead to the one above.
-  if (["Enter", "ArrowUp"].includes(key) && index < 0) return false
-  // Without a text to search for, the line may just end with a sad face.
-  if (key === "Enter" && kind === "block" && normalizeSearchQuery(query) === null) return false
+  // As no row is highlighted, they make the next line and lead to the one above.
+  if (["Enter", "ArrowUp"].includes(key) && !items[index]) return false
   if (key === "ArrowRight") return items[index]?.kind === "moreTypes"
   if (key === "ArrowLeft") return moreFor !== null
   return ["ArrowUp", "ArrowDown", "Enter", "Tab", "Escape"].includes(key)
@@ -328,13 +299,8 @@ const handleSuggestKey = (view: EditorView, { key }: KeyboardEvent): void => {
   else if (key === "Escape") dismiss(view, menu)
   else if (item) {
     chooseSuggestion(view, from, item)
-    if (key === "Enter" && item.kind === "tag") rememberLinkingEnter(view, item.title, menu.query)
-  } else {
-    // Otherwise the next letter would open the list again, and it would take the next Enter, too.
-    if (menu.kind === "tag") leaveAsText(view, from)
-    if (key === "Enter") rememberIdleEnter(view)
-    closeSuggestions()
-  }
+    if (key === "Enter" && item.kind === "tag") rememberNameEnter(view, item.title, menu.query)
+  } else closeSuggestions()
 }
 
 /**

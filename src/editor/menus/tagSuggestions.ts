@@ -5,13 +5,10 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { groupIn, liveOfClass, type Objects } from "#model/objects/objectGroups.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { taggedObjects } from "#model/objects/propertyLinks.ts"
-import { type NameMatch, nameMatcher, rankOfMatch } from "#model/titles/nameMatching.ts"
-import { nameKeysOf } from "#model/titles/objectNames.ts"
+import { rankObjectsByTitle } from "#model/titles/nameMatching.ts"
+import { isTag, nameKeysOf, objectsCalled } from "#model/titles/objectNames.ts"
 import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
-import { rankByParentPath } from "#model/titles/titlePaths.ts"
-import { firstOf } from "#shared/lib/firstOf.ts"
 import { insertObjectLink, withCreatedFlag } from "./linkInsertion.ts"
-import { compareOrders, isNamed, type Order } from "./objectSuggestions.ts"
 import { closeSuggestions, type SuggestItem, type SuggestItemOf } from "./suggestState.ts"
 
 const limit = 8
@@ -55,37 +52,25 @@ export const suggestTags = (
   const tags = liveTags(objects)
   const tagged = taggedObjects(objects)
   const { path, typed } = readTagPath(query.trim(), tags)
-  const newKey = titleKey(path)
-  const typedKey = newKey && titleKey(typed)
-  const parentRank = rankByParentPath(typed)
+  const isEmpty = titleKey(path) === ""
   const recentRanks = new Map(recentIds.map((id, index) => [id, index]))
+  const recentRank = ({ id }: ObjectRecord) => recentRanks.get(id) ?? recentIds.length
+  const usesOf = ({ id }: ObjectRecord) => groupIn(tagged, id).size
 
-  const matchOf = nameMatcher(typedKey)
-
-  const orderOf = (tag: ObjectRecord, match: NameMatch): Order => [
-    typedKey ? rankOfMatch(tag, match) : 0,
-    typedKey ? parentRank(tag.title) : 0,
-    recentRanks.get(tag.id) ?? recentIds.length,
-    -groupIn(tagged, tag.id).size,
-  ]
-
-  const matches = tags.flatMap(tag => {
-    const match = matchOf(tag)
-    return match ? [{ tag, alias: match.alias, order: orderOf(tag, match) }] : []
-  })
-  const rows = firstOf(
-    matches,
+  const rows = rankObjectsByTitle(
+    tags,
+    isEmpty ? "" : typed,
     limit,
-    (a, b) => compareOrders(a.order, b.order) || compareTitlesZh(a.tag, b.tag),
+    (a, b) => recentRank(a) - recentRank(b) || usesOf(b) - usesOf(a) || compareTitlesZh(a, b),
   ).map(
-    ({ tag: { id: objectId, title }, alias }): SuggestItem => ({
+    ({ object: { id: objectId, title }, alias }): SuggestItem => ({
       kind: "tag",
       objectId,
       title,
       ...(alias !== undefined && { alias }),
     }),
   )
-  const isNew = newKey !== "" && !tags.some(tag => isNamed(tag, newKey))
+  const isNew = !isEmpty && !objectsCalled(objects, path).some(isTag)
   return isNew ? [...rows, { kind: "newTag", title: path }] : rows
 }
 

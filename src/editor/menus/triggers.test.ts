@@ -8,7 +8,6 @@ import {
   dismissTrigger,
   dismissTriggers,
   isLongForTag,
-  leaveAsText,
   leavesFormulaOpen,
   opensList,
   pastedMeta,
@@ -42,9 +41,7 @@ test.each([
   ["command", slashQuery, "第一章/bt", 3, "bt"],
   ["command", slashQuery, "截止：/今天", 3, "今天"],
   ["command", slashQuery, "图片 /视频", 3, "视频"],
-  ["command", slashQuery, "图片/视频", null],
-  ["command", slashQuery, "（旧）/标题", null],
-  ["command", slashQuery, "\ufffc/今天", null],
+  ["command", slashQuery, "图片/视频", 2, "视频"],
   ["tag", tagQuery, "#", 0, ""],
   ["tag", tagQuery, "学习#方法", 2, "方法"],
   ["tag", tagQuery, "𠮷＃a/b c", 2, "a/b c"],
@@ -149,18 +146,4 @@ test("a trigger that was dismissed stays so, and so does one before a blank", ()
   change(tr => caretAt(tr, 5))
   change(tr => tr.insertText("c", 2))
   expect([tags(1), tags(4)]).toEqual([false, false])
-})
-
-test("what Enter has left as text opens its list again once it is corrected", () => {
-  const view = { dispatch: (transaction: Transaction) => change(() => transaction) }
-  const leave = () => leaveAsText({ ...view, state } as EditorView, 1)
-  change(tr => tr.insertText("#no", 1).setSelection(TextSelection.create(tr.doc, 4)))
-  leave()
-  change(tr => tr.insertText(" more", 4))
-  expect(tags(1)).toBe(false)
-  change(tr => tr.delete(3, 9))
-  expect(tags(1)).toBe(true)
-  leave()
-  change(tr => tr.insertText("o", 2))
-  expect(tags(1)).toBe(true)
 })

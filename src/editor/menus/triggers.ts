@@ -63,11 +63,6 @@ interface TriggerMatch {
   readonly text: string
   /** Whether the trigger was just typed and can open its list. */
   readonly active: boolean
-  /**
-   * The length of the text from the trigger on that Enter didn't change. If that text is corrected,
-   * the list opens again.
-   */
-  readonly ignoredLength?: number
 }
 
 const triggerMatches = (doc: Node): TriggerMatch[] => {
@@ -88,12 +83,6 @@ export const pastedMeta = "plenk-os:pasted"
 const isPastedTransaction = (change: Transaction): boolean =>
   Boolean(change.getMeta(pastedMeta)) || ["paste", "drop"].includes(change.getMeta("uiEvent"))
 
-const isCorrected = ({ from, ignoredLength }: TriggerMatch, { mapping }: Transaction): boolean => {
-  if (ignoredLength === undefined) return false
-  const end = mapping.mapResult(from + ignoredLength, -1)
-  return end.deleted || end.pos - mapping.map(from) !== ignoredLength
-}
-
 /** Follows the triggers through a change, until something comes between their characters. */
 const followChange = (
   change: Transaction,
@@ -107,8 +96,7 @@ const followChange = (
     const end = change.mapping.mapResult(match.from + length, -1)
     const isWhole = !start.deleted && !end.deleted && end.pos - start.pos === length
     if (!isWhole) continue
-    const { ignoredLength, ...trigger } = match
-    kept.set(start.pos, isCorrected(match, change) ? { ...trigger, active: true } : match)
+    kept.set(start.pos, match)
   }
   return triggerMatches(change.doc).map(match => {
     const known = kept.get(match.from)
@@ -131,9 +119,7 @@ const isBeforeBlank = ({ doc, selection }: Transaction, { trigger, from }: Trigg
   )
 }
 
-type Dismissed = Pick<TriggerMatch, "from" | "ignoredLength">
-
-/** As the meta of a transaction, it names the trigger that opens no list any more, or "all". */
+/** As the meta of a transaction, it has the position of the trigger that opens no list any more, or "all". */
 const matchesKey = new PluginKey<readonly TriggerMatch[]>("triggers")
 
 export const triggerTracker = new Plugin<readonly TriggerMatch[]>({
@@ -141,16 +127,13 @@ export const triggerTracker = new Plugin<readonly TriggerMatch[]>({
   state: {
     init: (_config, { doc }) => triggerMatches(doc),
     apply: (change, before) => {
-      const dismissed: Dismissed | "all" | undefined = change.getMeta(matchesKey)
+      const dismissed: number | "all" | undefined = change.getMeta(matchesKey)
       if (dismissed === "all") return triggerMatches(change.doc)
       const matches = change.docChanged ? followChange(change, before) : before
       const isText = (match: TriggerMatch) =>
-        match.active && (match.from === dismissed?.from || isBeforeBlank(change, match))
+        match.active && (match.from === dismissed || isBeforeBlank(change, match))
       if (!matches.some(isText)) return matches
-      return matches.map(match => {
-        if (!isText(match)) return match
-        return { ...match, active: false, ...(match.from === dismissed?.from && dismissed) }
-      })
+      return matches.map(match => (isText(match) ? { ...match, active: false } : match))
     },
   },
 })
@@ -162,13 +145,7 @@ export const opensList = (state: EditorState, trigger: Trigger, position: number
 
 /** Makes a trigger and the text behind it plain text, as long as the trigger stands. */
 export const dismissTrigger = ({ state, dispatch }: EditorView, from: number): void =>
-  dispatch(state.tr.setMeta(matchesKey, { from } satisfies Dismissed))
-
-/** Like `dismissTrigger`, but only until the text up to the caret is corrected. */
-export const leaveAsText = ({ state, dispatch }: EditorView, from: number): void => {
-  const ignoredLength = state.selection.from - from
-  dispatch(state.tr.setMeta(matchesKey, { from, ignoredLength } satisfies Dismissed))
-}
+  dispatch(state.tr.setMeta(matchesKey, from))
 
 /** For a text that the editor enters: its triggers open no lists. */
 export const dismissTriggers = (change: Transaction): Transaction =>
@@ -206,20 +183,11 @@ const readSlash = queryReader(/\/([^\s/\ufffc]{0,14})$/, /(?<!\S)、([^\s、\uff
 
 const addressStart = new RegExp(`[a-z]:/[^${addressStops}\ufffc]*$`, "i")
 
-/** A link to a note is a word, too. */
-const endOfWord = /[\p{L}\p{M}\p{N}\p{Pe}\p{Pf}"'\ufffc]$/u
-
-/**
- * The text behind a slash. Enter must delete no words, so slashes in addresses such as
- * "https://example.com/text" don't count. Nor do those between words, as in "图片/视频": there, only Latin
- * letters name a command.
- */
+/** The text behind a slash. Those in addresses such as "https://example.com/text" don't count. */
 export const slashQuery = (text: string): TypedQuery | null => {
   const found = readSlash(text)
-  if (!found) return null
-  const before = text.slice(Math.max(0, found.at - 2000), found.at)
-  const isWord = endOfWord.test(before) && /[^\x21-\x7e]/.test(found.query)
-  return isWord || addressStart.test(before) ? null : found
+  const isAddress = found && addressStart.test(text.slice(Math.max(0, found.at - 2000), found.at))
+  return isAddress ? null : found
 }
 
 // Tags

@@ -14,7 +14,8 @@ import { TextInput } from "#shared/controls/Field.tsx"
 import { useFieldEnd } from "#shared/controls/keptFields.ts"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
-import { rememberLinkingEnter } from "../keys/nextLineKeys.ts"
+import { rememberNameEnter } from "../keys/nextLineKeys.ts"
+import { highlightedRow } from "../menus/highlightedRow.ts"
 import { insertObjectLink, type LinkedObject, withCreatedFlag } from "../menus/linkInsertion.ts"
 import { classRows } from "../menus/objectSuggestions.ts"
 import { BackRow, SuggestRow } from "../menus/SuggestRow.tsx"
@@ -25,10 +26,6 @@ import { contentBetween, contentFragment } from "../surface/editorText.ts"
 import { closeFormatToolbar, type SuperLinkSnapshot } from "./formatToolbarStore.ts"
 import {
   currentSuperLink,
-  goesOnInLine,
-  hasExactName,
-  isBehindWord,
-  isMailAddress,
   keepTyped,
   keepTypedInNote,
   removeAtSign,
@@ -103,12 +100,11 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   /** The row that was chosen by the arrow keys. */
   const [chosen, setChosen] = useState<number | null>(null)
   const list = useRef<HTMLDivElement>(null)
-  const isTyped = query !== snapshot?.text.trim()
-  const items = moreFor === null ? superLinkItems(objects, query, isTyped) : classRows(moreFor)
-  const [isInWord] = useState(() => isBehindWord(snapshot))
-  // Behind an "@" in a sentence, the first row is only highlighted if a note has that name.
-  const isName = !replacesAtSign(snapshot) || (!isInWord && hasExactName(objects, items[0], query))
-  const index = chosen ?? (isName ? 0 : -1)
+  const isSelected = !snapshot?.insert
+  const items = moreFor === null ? superLinkItems(objects, query, isSelected) : classRows(moreFor)
+  // A text behind an "@" is mostly no new note.
+  const notes = items.filter(({ kind }) => kind === "object")
+  const index = chosen ?? (isSelected ? 0 : highlightedRow(notes, query))
   useLayoutEffect(() => {
     list.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" })
   }, [index, moreFor])
@@ -126,7 +122,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   const notice = noticeOf(snapshot)
   const isBlocked = notice?.kind === "blocked"
   /** Whether Enter leaves the "@" and the text behind it as they are. */
-  const isText = index < 0 || isMailAddress(snapshot, query)
+  const isText = index < 0
 
   const openClasses = (title: string) => {
     setMoreFor(title)
@@ -134,7 +130,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   }
   const leaveClasses = () => {
     setMoreFor(null)
-    const rows = superLinkItems(objects, query, isTyped)
+    const rows = superLinkItems(objects, query, isSelected)
     setChosen(
       Math.max(
         0,
@@ -154,10 +150,9 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
   }
 
   const type = (text: string, isComposing = false) => {
-    // A blank right behind the "@", or behind a text that is no name, continues the sentence.
+    // A blank right behind the "@" continues the sentence.
     const isLone = snapshot?.insert && !query && /^\s+$/.test(text)
-    const isOver = isLone || goesOnInLine(snapshot, text, isInWord && chosen === null)
-    if (isOver && !isComposing) return keepTyped(view, text)
+    if (isLone && !isComposing) return keepTyped(view, text)
     setQuery(text)
     setMoreFor(null)
     setChosen(null)
@@ -192,7 +187,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
         if (!item || isBlocked) return
         choose(item)
         if (item.kind === "object" && replacesAtSign(snapshot)) {
-          rememberLinkingEnter(view, item.title, query)
+          rememberNameEnter(view, item.title, query)
         }
       }
     }

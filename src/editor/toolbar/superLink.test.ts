@@ -3,13 +3,7 @@ import type { InlineContent, InlineMark } from "#model/content/inlineContent.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newObjectRecord } from "#model/store/newObject.ts"
 import { outlineStore, setObjects } from "#model/store/outlineStore.ts"
-import {
-  hasExactName,
-  superLinkItems,
-  superLinkScore,
-  titleTokens,
-  wikiLinkFromSelection,
-} from "./superLink.ts"
+import { superLinkItems, superLinkScore, titleTokens, wikiLinkFromSelection } from "./superLink.ts"
 
 const text = (value: string, ...marks: InlineMark[]) =>
   ({ type: "text", text: value, ...(marks.length && { marks }) }) as const
@@ -50,36 +44,6 @@ test.each([
   expect(superLinkScore(titleTokens(title), titleTokens(words))).toBeCloseTo(score, 5)
 })
 
-test.each([
-  ["Karl Blau (1701", "Karl Blau (1701–1764)", true],
-  ["Karl Blau (17", "Karl Blau (1701–1764)", false],
-  ["Blau 1701", "Karl Blau (1701–1764)", true],
-  ["Blau 1", "Karl Blau (1701–1764)", false],
-  ["Karl Blau (1690", "Karl Blau", false],
-  ["Karl Blau", "Karl Blau", true],
-  ["Rozdział 12.", "Rozdział 12", false],
-  ["Karl Blau (1701–1764)", "Karl Blau (1701–1764)", true],
-  ["Rozdział 1", "Rozdział 12", false],
-  ["第1", "第12章", false],
-  ["김민수 2", "김민수 (2026)", false],
-])("“%s” first finds “%s” while it is typed, and Enter links to it: %s", (typed, title, isName) => {
-  setObjects(
-    ["Karl Blau (1701–1764)", "Karl Blau", "Rozdział 12", "第12章", "김민수 (2026)"].map(name =>
-      newObjectRecord(name, classIds.person),
-    ),
-  )
-  const { objects } = outlineStore.getState()
-  const [first] = superLinkItems(objects, typed, true)
-  expect(first).toMatchObject({ title })
-  expect(hasExactName(objects, first, typed)).toBe(isName)
-})
-
-test("a selected text is no beginning of another number", () => {
-  setObjects([newObjectRecord("Chapter 12", classIds.concept)])
-  const [first] = superLinkItems(outlineStore.getState().objects, "Chapter 1", false)
-  expect(first).toMatchObject({ kind: "newObject" })
-})
-
 test("a name that several notes share is not offered for a new one", () => {
   const aliases = ["Ada"]
   setObjects([
@@ -87,7 +51,7 @@ test("a name that several notes share is not offered for a new one", () => {
     newObjectRecord("Ada (language)", classIds.concept, { aliases }),
   ])
   const kinds = (query: string) =>
-    superLinkItems(outlineStore.getState().objects, query, true).map(({ kind }) => kind)
+    superLinkItems(outlineStore.getState().objects, query, false).map(({ kind }) => kind)
   expect(kinds("ada")).toEqual(["object", "object"])
   expect(kinds("grace")).toContain("newObject")
 })

@@ -4,7 +4,6 @@ import { type EditorState, TextSelection } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { splitMath } from "#exchange/markdown/formulas.ts"
 import { linkHref } from "#exchange/markdown/linkRuns.ts"
-import { findLinks } from "#exchange/markdown/textScanners.ts"
 import {
   contentLength,
   joinContent,
@@ -24,16 +23,15 @@ import { type Objects, objectsThat } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { findBlock, resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
-import { closeness, nameMatcher, rankOfMatch } from "#model/titles/nameMatching.ts"
+import { newestFirst, type RankedObject, rankObjectsByTitle } from "#model/titles/nameMatching.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import { normalizeTitle, titleKey } from "#model/titles/titleKeys.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import { blockRefText, objectTitleOrMissing } from "../content/linkLooks.ts"
-import { isNameTaken, newObjectRows } from "../menus/objectSuggestions.ts"
-import type { SuggestItem, SuggestItemOf } from "../menus/suggestState.ts"
-import { holdsCode, textStart } from "../surface/editorText.ts"
-import { addressEnds, linkAddressAtCaret } from "../surface/inputRules.ts"
+import { isNameTaken, newObjectRows, objectRow } from "../menus/objectSuggestions.ts"
+import type { SuggestItem } from "../menus/suggestState.ts"
+import { holdsCode, textBefore, textStart } from "../surface/editorText.ts"
 import {
   closeFormatToolbar,
   formatToolbarStore,
@@ -53,9 +51,10 @@ const readText = ({ doc }: EditorState, from: number, to: number): string =>
     return type.name === "blockRef" ? blockRefText(attrs.id) : " "
   })
 
-const typedAtSign = ({ doc, selection }: EditorState) => {
-  const { from: caret, empty } = selection
-  const isTyped = empty && caret >= 2 && doc.textBetween(caret - 1, caret) === "@"
+/** Behind a Latin letter or a digit the "@" belongs to an address, as in "ada@example.com" and "react@19". */
+const typedAtSign = (state: EditorState) => {
+  const { from: caret, empty } = state.selection
+  const isTyped = empty && /(?<![\p{Script=Latin}\p{N}])@$/u.test(textBefore(state))
   return isTyped ? { from: caret - 1, to: caret } : null
 }
 
@@ -119,42 +118,6 @@ const cancelSuperLink = (view: EditorView): void => {
 export const replacesAtSign = (snapshot: SuperLinkSnapshot | null): boolean =>
   Boolean(snapshot?.insert && snapshot.from < snapshot.to)
 
-/** Whether the "@" follows a word, as in "react@19" and "root@server". Enter then makes no link. */
-export const isBehindWord = (snapshot: SuperLinkSnapshot | null): boolean => {
-  if (!snapshot || !replacesAtSign(snapshot)) return false
-  const { state, from } = snapshot
-  return /[\p{Script=Latin}\p{N}]$/u.test(state.doc.textBetween(1, from, null, " "))
-}
-
-/** Whether the typed text completes a mail address. */
-export const isMailAddress = (snapshot: SuperLinkSnapshot | null, typed: string): boolean => {
-  if (!snapshot?.insert) return false
-  const { state, from } = snapshot
-  const before = /\S+$/.exec(state.doc.textBetween(1, from, null, " "))?.[0]
-  if (!before) return false
-  const text = `${before}@${typed}`
-  const link = findLinks(text).find(
-    ({ start, end }) => start < before.length && end > before.length,
-  )
-  // The address can be followed by punctuation, such as a bracket or a comma.
-  return link !== undefined && /^\p{P}*$/u.test(text.slice(link.end))
-}
-
-const beforeAddressEnd = new RegExp(`(?=${addressEnds.source})`)
-
-/**
- * Whether the text has left the address or the word to which the "@" belongs, as in "react@19 is out" and
- * "给lin@example.com，说明". It then goes on in the line.
- */
-export const goesOnInLine = (
-  snapshot: SuperLinkSnapshot | null,
-  text: string,
-  isInWord: boolean,
-): boolean => {
-  const end = text.search(addressEnds)
-  return end >= 0 && (isInWord || isMailAddress(snapshot, text.slice(0, end)))
-}
-
 /** Closes the list and inserts the text of its field behind the "@". */
 export const keepTyped = (view: EditorView, typed: string): void => {
   const { mention } = formatToolbarStore.getState()
@@ -164,12 +127,7 @@ export const keepTyped = (view: EditorView, typed: string): void => {
   // If the line was changed meanwhile, the text goes where the caret is now.
   if (isChanged) view.focus()
   if (!typed) return
-  const change = view.state.tr
-  for (const piece of typed.split(beforeAddressEnd)) {
-    if (addressEnds.test(piece[0]!)) linkAddressAtCaret(change)
-    change.insertText(piece)
-  }
-  view.dispatch(change.scrollIntoView())
+  view.dispatch(view.state.tr.insertText(typed).scrollIntoView())
 }
 
 /**
@@ -257,19 +215,21 @@ export const titleTokens = (text: string): TitleTokens => {
 
 const lengthOf = (tokens: readonly string[]): number => tokens.join("").length
 
-/** Whether the words name a number that the title lacks: "Plan 2024" isn't "Plan 2023". */
-const hasOtherNumber = (title: TitleTokens, words: TitleTokens): boolean =>
-  title.numbers.length > 0 && words.numbers.some(number => !title.numbers.includes(number))
+/** "Plan 2024" isn't "Plan 2023". */
+const hasOtherNumbers = (title: TitleTokens, words: TitleTokens): boolean =>
+  title.numbers.length > 0 &&
+  words.numbers.length > 0 &&
+  title.numbers.join("|") !== words.numbers.join("|")
 
 /** How well a title matches the words, from 0 to 10000. */
 export const superLinkScore = (title: TitleTokens, words: TitleTokens): number => {
   if (title.key === words.key) return 10_000
-  if (hasOtherNumber(title, words)) return 0
-  if (title.key.includes(words.key)) return title.key.startsWith(words.key) ? 8500 : scoreOfText
+  if (hasOtherNumbers(title, words)) return 0
+  if (title.key.includes(words.key)) return title.key.startsWith(words.key) ? 8500 : 8000
   const shared = words.tokens.filter(token => title.tokens.includes(token))
   const share = lengthOf(shared) / Math.max(1, lengthOf(words.tokens))
   if (words.tokens.length >= 2 && shared.length === words.tokens.length) {
-    return scoreOfAllWords + share * 100
+    return 7000 + share * 100
   }
   // A short title of one word would match almost any text.
   const isTelling = title.tokens.length >= 2 || title.key.replace(/\s/g, "").length >= 4
@@ -281,12 +241,6 @@ export const superLinkScore = (title: TitleTokens, words: TitleTokens): number =
   const isClose = shared.length >= 2 && shared.length / most >= 0.66
   return isClose && !shared.every(isNumber) ? 5000 + share * 500 : 0
 }
-
-/** Titles from these scores on have the text as a whole, or all of its words. */
-const scoreOfText = 8000
-const scoreOfAllWords = 7000
-
-const endOfPhrase = /\p{P}(?:\s|$)/u
 
 const known = new WeakMap<ObjectRecord, readonly TitleTokens[]>()
 
@@ -304,67 +258,30 @@ const linkable = objectsThat(
   object => isLive(object) && Boolean(isOfferedAsLink(object.objectClassId)),
 )
 
-interface Candidate {
-  readonly object: ObjectRecord
-  /** Of the typed text in its names. Infinite if these only have some of the words. */
-  readonly rank: number
-  readonly score: number
-}
-
-const compare = (a: Candidate, b: Candidate): number =>
-  (a.rank === b.rank ? b.score - a.score : a.rank - b.rank) ||
-  b.object.lastUpdated - a.object.lastUpdated ||
-  (a.object.id < b.object.id ? -1 : 1)
-
-const superLinkCandidates = (
-  objects: Objects,
-  query: string,
-  isTyped: boolean,
-  limit = 8,
-): SuggestItemOf<"object">[] => {
-  const words = titleTokens(query)
-  const matchOf = nameMatcher(query)
-  /** While somebody types, the last number can go on. */
-  const isOther = (object: ObjectRecord) =>
-    !isTyped && tokensOf(object).every(title => hasOtherNumber(title, words))
-  const candidateOf = (object: ObjectRecord): Candidate => {
-    if (!words.key) return { object, rank: 0, score: 1 }
-    const match = matchOf(object)
-    if (match && match.closeness <= closeness.words && !isOther(object)) {
-      return { object, rank: rankOfMatch(object, match), score: 1 }
-    }
-    const score = Math.max(...tokensOf(object).map(title => superLinkScore(title, words)))
-    return { object, rank: Number.POSITIVE_INFINITY, score }
-  }
-  const candidates = [...linkable(objects).values()]
-    .map(candidateOf)
+/** The notes whose names match selected words best. */
+const matchesOfWords = (objects: Iterable<ObjectRecord>, selected: string): RankedObject[] => {
+  const words = titleTokens(selected)
+  const scoreOf = (object: ObjectRecord) =>
+    words.key ? Math.max(...tokensOf(object).map(title => superLinkScore(title, words))) : 1
+  const candidates = [...objects]
+    .map(object => ({ object, score: scoreOf(object) }))
     .filter(({ score }) => score > 0)
-  return firstOf(candidates, limit, compare).map(({ object: { id, title, objectClassId } }) => ({
-    kind: "object",
-    objectId: id,
-    title,
-    objectClassId,
-  }))
+  return firstOf(
+    candidates,
+    8,
+    (a, b) =>
+      b.score - a.score || newestFirst(a.object, b.object) || (a.object.id < b.object.id ? -1 : 1),
+  )
 }
 
-/**
- * Whether the note in the first row has this name, and not only some of its words. In "call @Ada Lovelace." the
- * full stop belongs to the sentence, and would be lost with the link.
- */
-export const hasExactName = (objects: Objects, item: SuggestItem | undefined, query: string) => {
-  const object = item?.kind === "object" && objects.get(item.objectId)
-  const words = titleTokens(query)
-  const least = endOfPhrase.test(query) ? scoreOfText : scoreOfAllWords
-  const isLike = (title: TitleTokens) => superLinkScore(title, words) >= least
-  return Boolean(object) && (!words.key || tokensOf(object as ObjectRecord).some(isLike))
-}
-
-/** The matching notes, and then rows for new ones. A selected text isn't typed, but complete. */
+/** The matching notes, and then rows for new ones. */
 export const superLinkItems = (
   objects: Objects,
   query: string,
-  isTyped: boolean,
+  isSelected: boolean,
 ): SuggestItem[] => {
+  const notes = linkable(objects).values()
+  const found = isSelected ? matchesOfWords(notes, query) : rankObjectsByTitle(notes, query)
   const isNew = titleKey(query) !== "" && !isNameTaken(objects, query)
-  return [...superLinkCandidates(objects, query, isTyped), ...(isNew ? newObjectRows(query) : [])]
+  return [...found.map(objectRow), ...(isNew ? newObjectRows(query) : [])]
 }

@@ -1,21 +1,13 @@
-/** The names by which texts mention a note without linking to it. */
+/** Texts mention a note by its title and its aliases, each whole. */
 import { classIds } from "../objects/builtinClasses.ts"
 import type { Objects } from "../objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
 import { isTask } from "../tasks/taskModel.ts"
-import { aliasesOf, isTag, nameKeysOf, objectsCalled } from "./objectNames.ts"
+import { aliasesOf, isTag, nameKeysOf } from "./objectNames.ts"
 import { titleKey } from "./titleKeys.ts"
-import { splitTitleParent } from "./titlePaths.ts"
 
-/** The last part of "Places/Rome" is a name, unless it is that of another note, or a mere letter or number. */
-const leafName = (objects: Objects, { title }: ObjectRecord): readonly string[] => {
-  const { parent, leaf } = splitTitleParent(title)
-  return parent && /\p{L}{2}/u.test(leaf) && !objectsCalled(objects, leaf).length ? [leaf] : []
-}
-
-export const mentionNames = (objects: Objects, object: ObjectRecord): readonly string[] => [
+export const mentionNames = (object: ObjectRecord): readonly string[] => [
   object.title,
-  ...leafName(objects, object),
   ...aliasesOf(object),
 ]
 

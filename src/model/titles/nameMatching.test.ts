@@ -1,79 +1,98 @@
 import { expect, test } from "vitest"
 import { classIds } from "../objects/builtinClasses.ts"
 import { taskStatusProperty } from "../objects/builtinProperties.ts"
-import { rankObjectsByTitle } from "./nameMatching.ts"
+import { beginsAsTyped, rankObjectsByTitle } from "./nameMatching.ts"
 
 const paper = "Okonkwo et al. 2012 – Gene flow in isolated populations"
-const names = [
+const note = (title: string, lastUpdated = 0, aliases: readonly string[] = []) => ({
+  id: title,
+  title,
+  objectClassId: classIds.concept as string,
+  properties: { aliases },
+  createdAt: 0,
+  lastUpdated,
+})
+const task = (title: string, lastUpdated: number, status: string) => ({
+  ...note(title, lastUpdated),
+  objectClassId: classIds.task,
+  properties: { [taskStatusProperty.id]: [status] },
+})
+// The first ones are the newest.
+const objects = [
   paper,
   "Okonkwo 2021",
   "Tomáš Dvořák",
-  "Red blood cells",
   "Blood, red and white cells",
-]
-const more = ["Chapter 3", "第 3 章 计划", "Combat 2012", "Bat", "The bat cave", "Ann’s “Big” day"]
-const objects = [...names, ...more].map((title, at) => ({
-  id: title,
-  title,
-  objectClassId: classIds.concept,
-  properties: { aliases: title === "Bat" ? ["Chiroptera of the north"] : [] },
-  createdAt: 0,
-  lastUpdated: -at,
-}))
+  "Combat 2012",
+  "The bat cave",
+  "Red blood cells",
+  "Bat",
+  "第 3 章 计划",
+  "Chapter 3",
+  "Ann’s “Big” day",
+  "Muller’s plan",
+  "Muller",
+  "Müller",
+].map((title, at) => note(title, -at, title === "Bat" ? ["Chiroptera of the north"] : []))
+
+const titles = (found: ReturnType<typeof rankObjectsByTitle>) =>
+  found.map(({ object }) => object.title)
 
 test.each<[query: string, found: string[]]>([
   ["okonkwo 2012", [paper]],
   ["2012 oko", [paper]],
-  ["gene okonkwo", [paper]],
   ["okonkwo 2", ["Okonkwo 2021", paper]],
   ["dvorak tomas", ["Tomáš Dvořák"]],
   ["DVOŘ tom", ["Tomáš Dvořák"]],
   ["red blood", ["Red blood cells", "Blood, red and white cells"]],
-  ['"red blood cells"', ["Red blood cells"]],
   ['"red blood" cells', ["Red blood cells"]],
   ['"red blo', ["Red blood cells"]],
-  ["bat", ["Bat", "The bat cave", "Combat 2012"]],
-  ["cave bat", ["The bat cave"]],
-  ["2012 bat", ["Combat 2012"]],
+  ["bat", ["Bat", "Combat 2012", "The bat cave"]],
   ["3 chap", ["Chapter 3"]],
   ["计划 第3章", ["第 3 章 计划"]],
   ["north chiro", ["Bat"]],
   ['"big" ann\'s', ["Ann’s “Big” day"]],
+  ["muller", ["Muller", "Müller", "Muller’s plan"]],
+  ["müller", ["Müller", "Muller", "Muller’s plan"]],
   ["okonkwo 2013", []],
 ])("%j finds %j", (query, found) => {
-  expect(rankObjectsByTitle(objects, query).map(({ object }) => object.title)).toEqual(found)
+  expect(titles(rankObjectsByTitle(objects, query))).toEqual(found)
 })
 
-test("a name comes before what only mentions it, and ticked tasks come last", () => {
-  const named = (title: string, objectClassId: string = classIds.concept, done = false) => ({
-    id: title,
-    title,
-    objectClassId,
-    properties: done ? { [taskStatusProperty.id]: ["done"] } : {},
-    createdAt: 0,
-    lastUpdated: 0,
-  })
-  const titles = [
-    named("Baker’s bill", classIds.task, true),
-    named("Studebaker"),
-    named("Baker: send the bill", classIds.task),
-    named("Bakery"),
-    named("Mary Baker"),
-    named("People/Baker"),
-    named("Baker"),
-  ]
-  const found = (query: string) =>
-    rankObjectsByTitle(titles, query).map(({ object }) => object.title)
-  expect(found("baker")).toEqual([
+test("what is called so comes first, and ticked tasks come last among equals", () => {
+  const found = rankObjectsByTitle(
+    [
+      task("Baker’s bill", 9, "done"),
+      note("Mary Baker", 8),
+      note("Flour", 7, ["Bakers"]),
+      task("Baker: send the bill", 6, "doing"),
+      note("Bakery", 5),
+      task("Baker", 4, "done"),
+      note("Baker", 3),
+    ],
+    "baker",
+  )
+  expect(titles(found)).toEqual([
     "Baker",
-    "People/Baker",
-    "Mary Baker",
+    "Baker",
     "Baker: send the bill",
     "Bakery",
-    "Studebaker",
+    "Flour",
     "Baker’s bill",
+    "Mary Baker",
   ])
-  titles.push(named("Old bakers", classIds.tag))
-  expect([found("#baker")[0], found("＃baker").length]).toEqual(["Old bakers", titles.length])
-  expect(found("ba").slice(0, 2)).toEqual(["Bakery", "Baker"])
+  expect(found[0]!.object.objectClassId).toBe(classIds.concept)
+})
+
+test.each([
+  ["Ada Lovelace", "love", true],
+  ["Ada Lovelace", "ove", false],
+  ["Places/Kyoto", "kyo", true],
+  ["Tokyo", "kyo", false],
+  ["Chapter 3", "chapter3", true],
+  ["王小明", "小明", true],
+  ["Tomáš Dvořák", "dvor", true],
+  ["Ann’s day", "ann's", true],
+])("a word of %s begins with %s: %s", (name, typed, begins) => {
+  expect(beginsAsTyped([name], typed)).toBe(begins)
 })

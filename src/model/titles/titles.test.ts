@@ -164,10 +164,10 @@ test("typed text ranks titles", () => {
   expect(found("tea pot")).toEqual([
     "Tea pot",
     "Tea pot",
+    "Tea pots",
     "Old tea pot",
     "My big tea pot",
     "Green tea pot",
-    "Tea pots",
   ])
   expect(found("", 2)).toEqual(["Coffee", "Old tea pot"])
   objects.push(note("Ann’s mug"))

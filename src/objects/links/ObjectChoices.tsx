@@ -4,6 +4,8 @@ import { type ReactNode, useMemo, useRef, useState } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { beginsAsTyped } from "#model/titles/nameMatching.ts"
+import { aliasesOf } from "#model/titles/objectNames.ts"
 import {
   CommandEmpty,
   CommandGroup,
@@ -15,7 +17,6 @@ import {
 import { useSteadyView } from "#shared/controls/useSteadyRows.ts"
 import {
   hasExactTitleMatch,
-  isFoundWhole,
   rankObjectMatches,
   tagLastUse,
   tagPickerLists,
@@ -121,8 +122,8 @@ export const ObjectChoices = ({
       <span className="truncate">{createLabel(wanted)}</span>
     </CommandItem>
   )
-  // Enter takes the first row, which must not be a name with only some of the words.
-  const isNewFirst = !isFoundWhole(rest, wanted)
+  // Enter takes the first row.
+  const isNewFirst = !rest[0] || !beginsAsTyped([rest[0].title, ...aliasesOf(rest[0])], wanted)
   return (
     <CommandList label={placeholder} shouldFilter={false}>
       <CommandInput

@@ -20,7 +20,7 @@ test("the recent ones come first, filled up with those used last", () => {
   expect([titles(recent), titles(rest)]).toEqual(["b later used", "a c"])
 })
 
-test("a title that begins with the query stands before one that holds it, and that before an alias", () => {
+test("what matches equally well comes in the order of use", () => {
   const candidates = [
     object("other", 9, ["apple pie"]),
     object("pineapple", 9),
@@ -29,8 +29,8 @@ test("a title that begins with the query stands before one that holds it, and th
   ]
   const found = (recent: string[]) =>
     titles(rankObjectMatches(candidates, "Apple", recent, recency))
-  expect(found([])).toBe("apple cake apple tree pineapple other")
-  expect(found(["apple tree"])).toBe("apple tree apple cake pineapple other")
+  expect(found([])).toBe("apple cake apple tree other pineapple")
+  expect(found(["apple tree"])).toBe("apple tree apple cake other pineapple")
   expect(hasExactTitleMatch(candidates, "ＡＰＰＬＥ pie")).toBe(true)
   expect(hasExactTitleMatch(candidates, "apple")).toBe(false)
 })

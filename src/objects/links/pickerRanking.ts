@@ -4,7 +4,7 @@
 
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
-import { closeness, isWholeMatch, type NameMatch, nameMatcher } from "#model/titles/nameMatching.ts"
+import { rankObjectsByTitle } from "#model/titles/nameMatching.ts"
 import { nameKeysOf } from "#model/titles/objectNames.ts"
 import { compareTitlesZh, titleKey } from "#model/titles/titleKeys.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
@@ -48,49 +48,21 @@ export const tagPickerLists = (
   }
 }
 
-/**
- * What is called exactly so comes first, then titles that begin with the query, those that contain it, and
- * aliases that do. Names that only match without accents follow in the same order, and then those that have
- * only its words.
- */
-const tierOf = (match: NameMatch): number => {
-  const { closeness: found, isPlain, key, text, alias } = match
-  if (!isWholeMatch(match)) return isPlain ? 9 : 8
-  const ofTitle = key.startsWith(text) ? 1 : 2
-  const ofText = alias === undefined ? ofTitle : 3
-  const tier = found <= closeness.leaf ? 0 : ofText
-  return isPlain ? tier + 4 : tier
-}
-
+/** What matches equally well comes in the order of use. */
 export const rankObjectMatches = (
   candidates: readonly ObjectRecord[],
   query: string,
   recentIds: readonly string[],
   recency: Recency,
 ): ObjectRecord[] => {
-  if (!titleKey(query)) return []
-  const matchOf = nameMatcher(query)
   const places = new Map(recentIds.map((id, index) => [id, index]))
   const placeOf = ({ id }: ObjectRecord) => places.get(id) ?? recentIds.length
-  const matches = candidates.flatMap(object => {
-    const match = matchOf(object)
-    return match ? [{ object, tier: tierOf(match) }] : []
-  })
-  return firstOf(
-    matches,
+  return rankObjectsByTitle(
+    candidates,
+    query,
     limits.found,
-    (a, b) =>
-      a.tier - b.tier ||
-      placeOf(a.object) - placeOf(b.object) ||
-      recency(b.object) - recency(a.object) ||
-      compareTitlesZh(a.object, b.object),
+    (a, b) => placeOf(a) - placeOf(b) || recency(b) - recency(a) || compareTitlesZh(a, b),
   ).map(({ object }) => object)
-}
-
-/** Whether a name contains the query, and not only its words. The best match is enough to know. */
-export const isFoundWhole = ([best]: readonly ObjectRecord[], query: string): boolean => {
-  const match = best && nameMatcher(query)(best)
-  return Boolean(match && isWholeMatch(match))
 }
 
 export const hasExactTitleMatch = (candidates: readonly ObjectRecord[], query: string): boolean => {
