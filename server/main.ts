@@ -74,7 +74,8 @@ const describeData = (): string => {
   const folder = resolve(settings.dataDir)
   const accounts = countAccounts(folder)
   if (accounts > 0) return `The ${describeNotes(accounts)} are in ${folder}`
-  return `${folder} is new: nobody has an account yet. If you have run morvi-os before, end it and start it with DATA_DIR=<the folder of your notes>. Earlier versions kept them in their own folder, in "data".`
+  const first = settings.isClosed ? " Make the first one: npm run password -- <name>" : ""
+  return `${folder} is new: nobody has an account yet.${first} If you have run morvi-os before, end it and start it with DATA_DIR=<the folder of your notes>. Earlier versions kept them in their own folder, in "data".`
 }
 
 console.log(`morvi-os is running at ${server.url}/app/`)

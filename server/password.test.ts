@@ -13,10 +13,10 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-const newPassword = (name: string) =>
+const newPassword = (name: string, { database } = server) =>
   run(process.execPath, [
     ...["--import", "tsx", "server/password.ts", name],
-    ...["--data-dir", server.database.replace(/\/[^/]*$/, "")],
+    ...["--data-dir", database.replace(/\/[^/]*$/, "")],
   ])
 
 test("whoever runs the server gives an account a new password, which ends its sessions", async () => {
@@ -37,7 +37,30 @@ test("whoever runs the server gives an account a new password, which ends its se
   await stream.text()
   const answer = await signInAt(server.url, { name: "Forgetful", password, redirect: "/app/" })
   expect(answer.status).toBe(303)
-  await expect(newPassword("nobody")).rejects.toThrow("There is no account named “nobody”")
+  await expect(newPassword(" ")).rejects.toThrow("Name the account")
   const half = run(process.execPath, ["--import", "tsx", "server/password.ts", "Ann", "Smith"])
   await expect(half).rejects.toThrow('quotation marks: "Ann Smith"')
+})
+
+test("a closed server takes only names that whoever runs it has made, and sends the others there", async () => {
+  const closed = await startTestServer({ isClosed: true })
+  try {
+    const fields = { name: "Ann", password: "password of Ann" }
+    const refused = await signInAt(closed.url, fields, "en")
+    expect(refused.status).toBe(403)
+    expect(await refused.text()).toMatch(/whoever runs this server.*The notes on this device stay/)
+    expect(closed.store!.db.prepare("SELECT 1 FROM accounts").all()).toEqual([])
+
+    const { stdout } = await newPassword("Ann", closed)
+    expect(stdout).toContain("“Ann” is a new account")
+    const { db } = closed.store!
+    const notes = () => db.prepare("SELECT title FROM objects").pluck().all()
+    expect(notes()).toEqual([])
+    const password = stdout.trim().split(" ").at(-1)!
+    const signIn = () => signInAt(closed.url, { name: "ann", password }, "en")
+    for (const answer of await Promise.all([signIn(), signIn()])) expect(answer.status).toBe(303)
+    expect(notes()).toEqual(["Home"])
+  } finally {
+    await closed.close()
+  }
 })

@@ -20,7 +20,7 @@ const usualDataDir = (): string =>
 const dataDirOption = { type: "string", default: process.env.DATA_DIR || "" } as const
 
 const readOptions = () => {
-  const { PORT, HOST, PUBLIC_HOST } = process.env
+  const { PORT, HOST, PUBLIC_HOST, SIGN_UP } = process.env
   try {
     return parseArgs({
       options: {
@@ -28,6 +28,7 @@ const readOptions = () => {
         "data-dir": dataDirOption,
         host: { type: "string", default: HOST || "127.0.0.1" },
         "public-host": { type: "string", default: PUBLIC_HOST || "" },
+        "sign-up": { type: "string", default: SIGN_UP || "open" },
       },
     }).values
   } catch (error) {
@@ -43,11 +44,21 @@ const hostName = (text: string): string => {
 
 /** The server's settings from the command line, or else from the environment. */
 export const readSettings = (otherDataDir = usualDataDir) => {
-  const { port: text, "data-dir": dataDir, host, "public-host": names } = readOptions()
+  const options = readOptions()
+  const { port: text, "data-dir": dataDir, host, "public-host": names, "sign-up": signUp } = options
   const port = Number(text)
   if (!Number.isInteger(port) || port < 0 || port > 65_535) fail(`Not a port: ${text}`)
+  // A door that somebody meant to close mustn't stay open because of a slip.
+  if (signUp !== "open" && signUp !== "closed")
+    fail(`SIGN_UP is "open" or "closed", not "${signUp}"`)
   const publicHosts = names.split(",").map(name => hostName(name.trim()))
-  return { port, dataDir: dataDir || otherDataDir(), host, publicHosts }
+  return {
+    port,
+    dataDir: dataDir || otherDataDir(),
+    host,
+    publicHosts,
+    isClosed: signUp === "closed",
+  }
 }
 
 /** The folder that is given to a command after its options. */

@@ -38,6 +38,8 @@ export interface ServerOptions extends SyncOptions {
   readonly host?: string
   /** Names under which people reach the server, besides its address and `localhost`. */
   readonly publicHosts?: readonly string[]
+  /** Whether only those who have an account can sign in. */
+  readonly isClosed?: boolean
   /** The folder with the built application. */
   readonly appDir?: string
   /** Serves the application from elsewhere than `appDir`, as from its sources during development. */
@@ -148,6 +150,7 @@ const startUpkeep = (store: Store): (() => void) => {
 
 const serve = async (store: Store, options: ServerOptions): Promise<RunningServer> => {
   const { port = 4310, host = "127.0.0.1", appDir = "dist/app", minBuild = 0 } = options
+  const { isClosed = false } = options
   const names = [host, ...(options.publicHosts ?? [])]
   const { serveApp = async () => builtApp(resolve(appDir)) } = options
   const { intercept = (_request, next) => next() } = options
@@ -205,7 +208,7 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
       if (!URL.canParse(path, "http://local")) throw failure(400, "invalid_path")
       const url = new URL(path, "http://local")
       const reply = await intercept(request, () =>
-        answer({ request, response, url, store, sync, readAppPage: app.readPage }),
+        answer({ request, response, url, store, sync, isClosed, readAppPage: app.readPage }),
       )
       if (reply) sendReply(response, reply)
     } catch (error) {

@@ -27,6 +27,7 @@ import { languageOfAccount } from "./accountLanguage.ts"
 import {
   type Account,
   accountOfSession,
+  beginNotes,
   createAccount,
   createPendingAccounts,
   endSession,
@@ -85,6 +86,7 @@ const statusOf: Readonly<Record<LoginProblem, number>> = {
   too_long: 400,
   too_short: 400,
   wrong_password: 401,
+  closed: 403,
   busy: 429,
   not_created: 409,
   other_password: 400,
@@ -104,6 +106,7 @@ const signInWith = async (
   const { language, name } = form
   const enter = (account: Account | null): Reply => {
     if (!account) return refusal(form, "not_created")
+    beginNotes(store, account, language)
     for (const old of sessionsOf(request)) endSession(store, old)
     const session = startSession(store, account.id)
     const cookies = [
@@ -127,7 +130,7 @@ const signInWith = async (
   }
   const result = await brakeOf(store).attempt(
     attemptOf(store, request, name),
-    () => signIn(store, name, password),
+    () => signIn(store, name, password, form.isClosed),
     answer => {
       if ("account" in answer) return "right"
       return "problem" in answer && answer.problem === "wrong_password" ? "wrong" : null
@@ -154,18 +157,19 @@ export const accountRoutes: readonly Route[] = [
     method: "GET",
     path: signInPath,
     open: true,
-    handle: async ({ request, url, readAppPage }) => {
+    handle: async ({ request, url, isClosed, readAppPage }) => {
       const appPage = await readAppPage()
-      return pageReply(loginPage({ ...wantedOf(request, url.searchParams), appPage }), 200)
+      const form = { ...wantedOf(request, url.searchParams), isClosed, appPage }
+      return pageReply(loginPage(form), 200)
     },
   },
   {
     method: "POST",
     path: "/api/auth/login",
     open: true,
-    handle: async ({ request, store, readAppPage }) => {
+    handle: async ({ request, store, isClosed, readAppPage }) => {
       const fields = new URLSearchParams((await readBody(request, 16_384)).toString())
-      const form = { ...wantedOf(request, fields), appPage: await readAppPage() }
+      const form = { ...wantedOf(request, fields), isClosed, appPage: await readAppPage() }
       try {
         return await signInWith(store, request, fields, form)
       } catch (error) {

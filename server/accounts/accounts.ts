@@ -1,8 +1,9 @@
 import { createHash, randomBytes, randomUUID } from "node:crypto"
-import { nameKey } from "#exchange/serverTerms.ts"
+import { maxNameLength, nameKey } from "#exchange/serverTerms.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { perStore, type Store } from "../store/openStore.ts"
+import { spacesOfUser } from "../store/ownRows.ts"
 import { isOldHash } from "./passwordHashes.ts"
 import { checkPassword, hashPassword } from "./passwords.ts"
 import { createStarterSpace } from "./starterSpace.ts"
@@ -13,12 +14,11 @@ export interface Account {
   readonly name: string
 }
 
-export const maxNameLength = 80
 export const maxPasswordLength = 1000
 /** For new accounts. Older accounts can have shorter passwords. */
 export const minPasswordLength = 8
 
-export type SignInProblem = "missing" | "too_long" | "too_short" | "wrong_password"
+export type SignInProblem = "missing" | "too_long" | "too_short" | "wrong_password" | "closed"
 
 /** An account that doesn't exist yet and whose name is free. */
 export interface NewAccount {
@@ -39,7 +39,13 @@ const findAccount = (store: Store, name: string) =>
     )
     .get(nameKey(name))
 
-export const signIn = async (store: Store, name: string, password: string): Promise<SignIn> => {
+/** `isClosed`: only those who have an account get in. */
+export const signIn = async (
+  store: Store,
+  name: string,
+  password: string,
+  isClosed = false,
+): Promise<SignIn> => {
   const key = nameKey(name)
   if (key === "" || password === "") return { problem: "missing" }
   if (key.length > maxNameLength || password.length > maxPasswordLength) {
@@ -54,6 +60,7 @@ export const signIn = async (store: Store, name: string, password: string): Prom
     return { account: { id: found.id, name: found.name } }
   }
   if (found) return { problem: "wrong_password" }
+  if (isClosed) return { problem: "closed" }
   if ([...password].length < minPasswordLength) return { problem: "too_short" }
   return { newAccount: { name: name.trim(), password: await hashPassword(password) } }
 }
@@ -77,6 +84,15 @@ export const createAccount = (
       .run(account.id, name, nameKey(name), password, new Date().toISOString())
     createStarterSpace(store, account, language)
     return account
+  })
+
+/**
+ * Gives an account its first notes if the command for passwords has made it. Devices would take notes that another
+ * process writes for a sign of a restored server.
+ */
+export const beginNotes = (store: Store, account: Account, language: Language): void =>
+  store.transaction(() => {
+    if (spacesOfUser(store, account.id).length === 0) createStarterSpace(store, account, language)
   })
 
 /**

@@ -1,13 +1,8 @@
-import { signInPath } from "#exchange/serverTerms.ts"
+import { maxNameLength, signInPath } from "#exchange/serverTerms.ts"
 import { type Language, supportedLanguages } from "#model/i18n/languages.ts"
 import { escapeHtml } from "#shared/lib/escapeHtml.ts"
 import { type Texts, textIn } from "./accountLanguage.ts"
-import {
-  maxNameLength,
-  maxPasswordLength,
-  minPasswordLength,
-  type SignInProblem,
-} from "./accounts.ts"
+import { maxPasswordLength, minPasswordLength, type SignInProblem } from "./accounts.ts"
 
 const texts = {
   beta: ["测试版", "測試版", "Beta"],
@@ -16,6 +11,12 @@ const texts = {
     `第一次来？填一个新名字和至少 ${minPasswordLength} 位的密码，就能创建账号。`,
     `第一次來？填一個新名字和至少 ${minPasswordLength} 位的密碼，就能建立帳號。`,
     `New here? Choose a name, and a password of at least ${minPasswordLength} characters, to create an account.`,
+  ],
+  closed_title: ["登录", "登入", "Sign in"],
+  closed_hint: [
+    "还没有账号？请向这台服务器的管理者要一个。",
+    "還沒有帳號？請向這台伺服器的管理者要一個。",
+    "No account yet? Whoever runs this server can give you one.",
   ],
   name: ["名字", "名字", "Name"],
   password: ["密码", "密碼", "Password"],
@@ -55,6 +56,12 @@ const texts = {
     "密碼不對。如果你是第一次來，這個名字已經有人用了，請換一個。",
     "Wrong password. If you are new here, this name is taken: choose another one.",
   ],
+  only_wrong: ["密码不对。", "密碼不對。", "Wrong password."],
+  closed: [
+    "这里没有叫“{name}”的账号，新账号只能由这台服务器的管理者创建，请与其联系。这台设备上的笔记会保留。",
+    "這裡沒有叫「{name}」的帳號，新帳號只能由這台伺服器的管理者建立，請與其聯絡。這台裝置上的筆記會保留。",
+    "There is no account named “{name}”. Only whoever runs this server can make a new one: please ask there. The notes on this device stay.",
+  ],
   not_created: [
     "账号没有创建成功。请重新填写名字和密码。",
     "帳號沒有建立成功。請重新填寫名字和密碼。",
@@ -89,6 +96,8 @@ export interface LoginForm {
   readonly redirect: string
   readonly name?: string
   readonly problem?: LoginProblem
+  /** Whether the server takes no new names. */
+  readonly isClosed: boolean
   /** The application's index page, into which the form is put. */
   readonly appPage: string
 }
@@ -177,9 +186,10 @@ ${revealButton(textOf("show_password"))}
 </div>`
 }
 
-const problemText = ({ language, name = "", problem }: LoginForm): string => {
+const problemText = ({ language, name = "", problem, isClosed }: LoginForm): string => {
   if (!problem) return ""
-  const text = textsIn(language)(problem).replace("{name}", () => name.trim())
+  const key = problem === "wrong_password" && isClosed ? "only_wrong" : problem
+  const text = textsIn(language)(key).replace("{name}", () => name.trim())
   return `<p id="problem" role="alert" class="mt-5 text-destructive">${escapeHtml(text)}</p>`
 }
 
@@ -193,6 +203,7 @@ const wrongFields: Readonly<Partial<Record<LoginProblem, readonly FieldName[]>>>
   too_long: ["name", "password"],
   too_short: ["password"],
   wrong_password: ["password"],
+  closed: ["name"],
   not_created: ["name", "password"],
 }
 
@@ -200,7 +211,7 @@ const hidden = (name: string, value: string): string =>
   `<input type="hidden" name="${name}" value="${escapeHtml(value)}">`
 
 export const loginPage = (form: LoginForm): string => {
-  const { language, redirect, name = "", problem } = form
+  const { language, redirect, name = "", problem, isClosed } = form
   const textOf = textsIn(language)
   const wrong = (problem && wrongFields[problem]) ?? []
   const state = (field: FieldName) =>
@@ -208,8 +219,8 @@ export const loginPage = (form: LoginForm): string => {
     (field === (wrong[0] ?? "name") ? " autofocus" : "")
   return page(
     form,
-    textOf("title"),
-    textOf("hint"),
+    textOf(isClosed ? "closed_title" : "title"),
+    textOf(isClosed ? "closed_hint" : "hint"),
     `${problemText(form)}
 ${hidden("redirect", redirect)}${hidden("language", language)}
 ${field(textOf("name"), `name="name" value="${escapeHtml(name)}" maxlength="${maxNameLength}" autocomplete="username" autocapitalize="none" autocorrect="off" spellcheck="false"${state("name")}`)}

@@ -14,6 +14,8 @@ export interface Exchange {
   readonly params: Readonly<Record<string, string>>
   readonly store: Store
   readonly sync: SyncService
+  /** Whether the server takes no new names; see `SIGN_UP` in the README. */
+  readonly isClosed: boolean
   /** Reads the application's index page. */
   readonly readAppPage: () => Promise<string>
 }

@@ -22,6 +22,9 @@ export const historyRetentionDays = 365
  */
 export const longestAwayDays = 180
 
+/** In characters, of the name of an account. */
+export const maxNameLength = 80
+
 /** The form in which account names are compared: names that look alike are one account. */
 export const nameKey = (name: string): string => name.normalize("NFKC").trim().toLowerCase()
 

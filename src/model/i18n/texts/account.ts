@@ -9,9 +9,9 @@ export const accountTexts = {
   ],
   "access.loginOrRegister": ["登录或注册", "登入或註冊", "Sign in or sign up"],
   "access.loginMethodsHint": [
-    "还没有账号？在下一页就能创建。",
-    "還沒有帳號？在下一頁就能建立。",
-    "No account yet? You can create one on the next page.",
+    "还没有账号？下一页会告诉你怎么得到一个。",
+    "還沒有帳號？下一頁會告訴你怎麼得到一個。",
+    "No account yet? The next page says how to get one.",
   ],
   "access.keptCopy": [
     "这台设备上还有没上传的修改。用原来的账号重新登录，就会继续上传。",
