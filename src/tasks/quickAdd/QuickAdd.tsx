@@ -27,17 +27,20 @@ import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { doAgainNow, tellSection } from "../actions/tellSection.ts"
 import { quadrantColor } from "../taskLooks.ts"
+import { closeQuickAdd, quickAddStore } from "./quickAddStore.ts"
 import {
   parseTaskInput,
   type TaskPreviewChip,
   type TaskToken,
   taskPreviewChips,
   taskPropertiesFromParse,
-} from "./parseTaskInput.ts"
-import { closeQuickAdd, quickAddStore } from "./quickAddStore.ts"
+} from "./taskLine.ts"
 
-/** An "@" at the end of the typed text. After it comes the name of a note that the task belongs to. */
-const mention = /(?:^|\s)@([^\s@]*)$/
+/**
+ * An "@" at the end of the typed text, but not within an e-mail address. After it comes the name of a note
+ * that the task belongs to.
+ */
+const mention = /(?<![\p{Script=Latin}!-~])@([^\s@]*)$/u
 
 /** The typed part of that name. Empty right after the "@", and null without one. */
 const contextQuery = (text: string): string | null => mention.exec(text)?.[1] ?? null

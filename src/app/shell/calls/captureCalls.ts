@@ -26,7 +26,7 @@ import {
   parseTaskInput,
   taskPreviewChips,
   taskPropertiesFromParse,
-} from "#tasks/quickAdd/parseTaskInput.ts"
+} from "#tasks/quickAdd/taskLine.ts"
 import { shellOpenRoute } from "../routeMessages.ts"
 import { classChoice, shellObjectSummary } from "../shellObjects.ts"
 import { type CallArguments, textArgument } from "./callArguments.ts"
