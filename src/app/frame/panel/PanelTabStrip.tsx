@@ -10,20 +10,24 @@ import { movePanelTabToMain } from "#core/navigation/tabs/tabMoves.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
-import { splitTitleParent } from "#model/titles/titlePaths.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import { shortTitle } from "#model/titles/shortTitle.ts"
 import { MenuItem, MenuSeparator } from "#shared/controls/Menu.tsx"
 import { TabStrip } from "../tabs/TabStrip.tsx"
 import { WorkspaceTab } from "../tabs/WorkspaceTab.tsx"
 
 const PanelTab = ({ tab, active }: { readonly tab: PanelTabRecord; readonly active: boolean }) => {
   const object = useOutlineStore(({ objects }) => objects.get(tab.objectId))
-  if (!object) return null
+  const shown = useOutlineStore(
+    ({ objects }) => object && shortTitle(objects, object.title, isTag(object)),
+  )
+  if (!object || shown === undefined) return null
   const { title, objectClassId } = object
   return (
     <WorkspaceTab
       id={tab.id}
       side="panel"
-      title={splitTitleParent(title).leaf}
+      title={shown}
       description={`${title} · ${classLabel(objectClassId)}`}
       icon={<ClassIcon classId={objectClassId} className={classIconColor(objectClassId)} />}
       active={active}

@@ -19,7 +19,8 @@ import { translate } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
-import { splitTitleParent } from "#model/titles/titlePaths.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import { shortTitle } from "#model/titles/shortTitle.ts"
 import {
   Menu,
   MenuContent,
@@ -48,6 +49,9 @@ interface SidebarObjectItemProps {
 
 const SidebarObjectItem = ({ objectId, active, onGrab, marker }: SidebarObjectItemProps) => {
   const object = useOutlineStore(({ objects }) => objects.get(objectId))
+  const shown = useOutlineStore(
+    ({ objects }) => object && shortTitle(objects, object.title, isTag(object)),
+  )
   if (!object || !isLive(object)) return null
   const open = (event: MouseEvent) => {
     if (isDragClick(event)) event.preventDefault()
@@ -66,7 +70,7 @@ const SidebarObjectItem = ({ objectId, active, onGrab, marker }: SidebarObjectIt
     >
       <ObjectIcon object={object} className={classIconColor(object.objectClassId)} />
       <span lang={textLanguageHint(object.title)} className="truncate">
-        {splitTitleParent(object.title).leaf}
+        {shown}
       </span>
       {marker && (
         <span

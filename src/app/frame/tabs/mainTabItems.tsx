@@ -3,9 +3,10 @@ import type { ReactNode } from "react"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { knownRouteTitle, routeTitle } from "#core/navigation/routes/routeTitles.ts"
 import type { MainTabRecord } from "#core/navigation/tabs/mainTabs.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
-import { splitTitleParent } from "#model/titles/titlePaths.ts"
+import { shortTitle } from "#model/titles/shortTitle.ts"
 
 export interface MainTabItem {
   readonly tab: MainTabRecord
@@ -25,9 +26,9 @@ export const mainTabItem = (
   // Until all notes are read, a missing note or type may still be found.
   const isAwaited = isLoading && knownRouteTitle(href, objects) === null
   const fullTitle = isAwaited ? "…" : routeTitle(href, objects) || "morvi-os"
-  const isPath = Boolean(objectId) || href.startsWith("/path?")
-  const title = isPath ? splitTitleParent(fullTitle).leaf : fullTitle
   const classId = objectId && objects.get(objectId)?.objectClassId
+  const isPath = Boolean(objectId) || href.startsWith("/path?")
+  const title = isPath ? shortTitle(objects, fullTitle, classId === classIds.tag) : fullTitle
   if (classId) {
     return {
       tab,

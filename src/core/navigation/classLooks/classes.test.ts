@@ -78,18 +78,21 @@ test("icons and colours fall back to what there is", () => {
   expect(chipClassOfOption(maturityProperty.options[2]!)).toBe("scale-chip scale-m3")
 })
 
-test("places have titles, and the window shows the last part of a path", () => {
-  const objects = initialOutlineState.objects.set("a", {
-    id: "a",
-    title: "读书/如何阅读一本书",
-    objectClassId: classIds.page,
-    properties: {},
-    createdAt: 1,
-    lastUpdated: 1,
-  })
+test("places have titles, and the window shows the last part of one below another note", () => {
+  const note = (id: string, title: string, objectClassId: string = classIds.page) =>
+    ({ id, title, objectClassId, properties: {}, createdAt: 1, lastUpdated: 1 }) as const
+  const objects = [
+    note("a", "读书/如何阅读一本书"),
+    note("b", "读书"),
+    note("c", "C 412/26"),
+    note("d", "C 412", classIds.tag),
+    note("e", "Travel/Japan", classIds.tag),
+  ].reduce((all, object) => all.set(object.id, object), initialOutlineState.objects)
   const titles = [
     ["/o/a/z/x", "读书/如何阅读一本书", "如何阅读一本书 - morvi-os"],
-    ["/o/b", "找不到该内容", "morvi-os"],
+    ["/o/c", "C 412/26", "C 412/26 - morvi-os"],
+    ["/notes?tag=e", "Travel/Japan", "Japan - morvi-os"],
+    ["/o/x", "找不到该内容", "morvi-os"],
     ["/path?p=%222026%22", "2026", "2026 - morvi-os"],
     ["/path", "", "morvi-os"],
     ["/journal/2026-05-17", "2026-05-17", "2026-05-17 - morvi-os"],

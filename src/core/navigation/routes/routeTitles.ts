@@ -1,11 +1,10 @@
 import { translate } from "#model/i18n/translate.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import { classDefinition } from "#model/objects/classRegistry.ts"
-import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { splitTitleParent } from "#model/titles/titlePaths.ts"
+import type { Objects } from "#model/objects/objectGroups.ts"
+import { isTag } from "#model/titles/objectNames.ts"
+import { shortTitle } from "#model/titles/shortTitle.ts"
 import { dayOfJournalPath, isNamedPlace, objectIdOfPath, placeNames, queryValue } from "./routes.ts"
-
-type Objects = ReadonlyMap<string, ObjectRecord>
 
 /** The name of the place that an address leads to. Null while its note, tag or type isn't known. */
 export const knownRouteTitle = (href: string, objects: Objects): string | null => {
@@ -34,6 +33,8 @@ export const application = "morvi-os"
 export const documentTitle = (href: string, objects: Objects): string => {
   const id = objectIdOfPath(href) ?? (href.startsWith("/notes?") ? queryValue(href, "tag") : "")
   const object = objects.get(id)
-  const title = object ? splitTitleParent(object.title).leaf.trim() : knownRouteTitle(href, objects)
+  const title = object
+    ? shortTitle(objects, object.title, isTag(object))
+    : knownRouteTitle(href, objects)
   return title ? `${title} - ${application}` : application
 }
