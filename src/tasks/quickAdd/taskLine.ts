@@ -140,11 +140,11 @@ const dueLead = /^(?:due|by|before|截止)/i
 const behindJoiningWord = /(?<=\b(?:to|for|until|since|about|of)\s+|[到至是])/iy
 const beforeOwned = /(?=['’]s\b|的)/iy
 
+/** A phrase that is only text has nothing but its end. */
 interface Phrase {
   readonly found: Found
   readonly tokens: readonly Token[]
   readonly end: number
-  readonly isText: boolean
 }
 
 /** Reads a day, an hour and a repeat that stand beside each other, in any order. */
@@ -179,16 +179,22 @@ const readPhrase = (text: string, start: number, today: string, locale?: string)
   const behind = lengthAt(date ? /[之以]?前|\s前(?=\s|$)|截止/y : /[之以]?前/y, text, end)
   end += behind
   tokens.push({ ...tokens.pop()!, end })
-  const isText =
-    isWeak || matchAt(behindJoiningWord, text, start) || matchAt(beforeOwned, text, end)
-  const isDue = date && (behind > 0 || dueLead.test(firstLead))
-  if (!isDue) return { found, tokens, end, isText: Boolean(isText) }
+  if (isWeak || matchAt(behindJoiningWord, text, start) || matchAt(beforeOwned, text, end)) {
+    return { found: {}, tokens: [], end }
+  }
+  if (!date || (!behind && !dueLead.test(firstLead))) return { found, tokens, end }
   return {
     found: { ...others, deadline: date, ...(found.time && { date }) },
     tokens: tokens.map(token => (token.kind === "date" ? { ...token, kind: "deadline" } : token)),
     end,
-    isText: Boolean(isText),
   }
+}
+
+const readQuadrant = (text: string, at: number): Phrase | null => {
+  const match = matchAt(/!([1-4])(?!\d)/y, text, at)
+  const end = at + 2
+  const found = { quadrant: `q${match?.[1]}` as TaskQuadrant }
+  return match && { found, tokens: [{ start: at, end, kind: "quadrant" }], end }
 }
 
 /** The first day of a task whose text only says how it repeats. */
@@ -243,23 +249,14 @@ export const parseTaskInput = (
   const tokens: Token[] = []
   let found: Found = {}
   for (let at = 0; at < text.length; ) {
-    const phrase = readPhrase(text, at, today, locale)
-    const quadrant = matchAt(/!([1-4])(?!\d)/y, text, at)
-    const read =
-      phrase ??
-      (quadrant && {
-        found: { quadrant: `q${quadrant[1]}` as TaskQuadrant },
-        tokens: [{ start: at, end: at + 2, kind: "quadrant" as const }],
-        end: at + 2,
-        isText: false,
-      })
-    const isFree =
-      read && Object.keys(read.found).every(kind => kind === "part" || !(kind in found))
-    if (isFree && !read.isText) {
-      tokens.push(...read.tokens.filter(({ kind }) => !(kind in found)))
-      found = { ...read.found, ...found }
-    }
-    at = read?.end ?? at + lengthAt(word, text, at)
+    const phrase = readPhrase(text, at, today, locale) ?? readQuadrant(text, at)
+    at = phrase?.end ?? at + lengthAt(word, text, at)
+    if (!phrase) continue
+    // Of several days or times, the first counts.
+    const isNew = Object.keys(phrase.found).every(kind => kind === "part" || !(kind in found))
+    if (!isNew) continue
+    tokens.push(...phrase.tokens.filter(({ kind }) => !(kind in found)))
+    found = { ...phrase.found, ...found }
   }
   const { time, repeat, deadline, quadrant } = found
   const isHalfOpen = time && !time.start.half
