@@ -74,6 +74,12 @@ test("a note goes back to an earlier version on all devices", async () => {
   for (const shown of [page, otherPage]) {
     await expect.poll(() => texts(shown), { timeout }).toEqual(["Buy bread", "Call Ada"])
   }
+
+  await page.keyboard.press("Control+z")
+  const latest = ["Buy bread and butter", "Call Ada", "Water the plants"]
+  for (const shown of [page, otherPage]) await expect.poll(() => texts(shown)).toEqual(latest)
+  await page.keyboard.press("Control+Shift+z")
+  await expect.poll(() => texts(page)).toEqual(["Buy bread", "Call Ada"])
   expect(errors).toEqual([])
 })
 

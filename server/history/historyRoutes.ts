@@ -12,7 +12,14 @@ import type { Store } from "../store/openStore.ts"
 import { type Conflict, conflictsOf, dropConflict, readConflict } from "../upload/conflicts.ts"
 import { isRowThere, isSet } from "../upload/uploadSession.ts"
 import type { PastRow } from "./historyPoints.ts"
-import { historyPoints, noteAfterPoint, pointAt, restoreNote, takeConflict } from "./pastNotes.ts"
+import {
+  betweenVersions,
+  historyPoints,
+  noteAfterPoint,
+  pointAt,
+  restoreNote,
+  takeConflict,
+} from "./pastNotes.ts"
 
 /** The router has checked that the note belongs to the account. */
 const noteId = ({ params }: SignedInExchange): string => params.id!
@@ -133,9 +140,11 @@ function* snapshot(exchange: SignedInExchange): Steps<Buffer> {
 }
 
 function* restoration(exchange: SignedInExchange, at: unknown) {
+  const { store, account } = exchange
+  const id = noteId(exchange)
   const point = requirePoint(exchange, at)
   requireLive(exchange)
-  return yield* restoreNote(exchange.store, exchange.account, noteId(exchange), point)
+  return yield* betweenVersions(store, id, restoreNote(store, account, id, point))
 }
 
 const requireConflict = (exchange: SignedInExchange): Conflict => {
@@ -145,10 +154,11 @@ const requireConflict = (exchange: SignedInExchange): Conflict => {
   return conflict
 }
 
-function* settlement(exchange: SignedInExchange): Steps<void> {
+function* settlement(exchange: SignedInExchange) {
+  const { store, account } = exchange
   const conflict = requireConflict(exchange)
   requireLive(exchange)
-  yield* takeConflict(exchange.store, exchange.account, conflict)
+  return yield* betweenVersions(store, noteId(exchange), takeConflict(store, account, conflict))
 }
 
 const note = { id: "objects" } as const
@@ -204,8 +214,7 @@ export const historyRoutes: readonly Route[] = [
     names: ofNote,
     handle: async exchange => {
       const { store, account } = exchange
-      await commitInSteps(store, account.id, settlement(exchange))
-      return json({})
+      return json(await commitInSteps(store, account.id, settlement(exchange)))
     },
   },
   {

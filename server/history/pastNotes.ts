@@ -48,6 +48,11 @@ const statements = perStore(({ db }) => ({
     )
     .pluck(),
   // Leaves out a point that a slow clock dated too early: all points before it would be deleted, too.
+  latestAt: db
+    .prepare<[string], string>(
+      "SELECT ended_at FROM history_points WHERE object_id = ? ORDER BY id DESC LIMIT 1",
+    )
+    .pluck(),
   agedPoints: db.prepare<{ oldest: string }, { id: number; object_id: string }>(
     `SELECT id, object_id FROM history_points AS point WHERE is_start = 0 AND ended_at < @oldest
        AND NOT EXISTS (
@@ -83,6 +88,18 @@ export const historyPoints = (
 /** The last point until the given time. Null if the history doesn't go back so far. */
 export const pointAt = (store: Store, objectId: string, at: string): number | null =>
   statements(store).pointAt.get({ objectId, at }) ?? null
+
+/** Runs a change of a note, and adds the times of the versions before and after it. */
+export function* betweenVersions<Answer>(
+  store: Store,
+  objectId: string,
+  change: Steps<Answer>,
+): Steps<Answer & { readonly before: string; readonly after: string }> {
+  const latestAt = () => statements(store).latestAt.get(objectId) ?? ""
+  const before = latestAt()
+  const answer = yield* change
+  return { ...answer, before, after: latestAt() }
+}
 
 interface PastNote {
   /** The note's title, class and properties. */

@@ -10,6 +10,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { PastBlockLine } from "./HistorySnapshotPreview.tsx"
 import { dropConflictVersion, keepConflictVersion } from "./historyRequests.ts"
 import { formatHistoryTime, type HistoryConflict } from "./historySnapshot.ts"
+import { addVersionStep } from "./versionSteps.ts"
 
 type VersionOf<Target> = Extract<HistoryConflict, { readonly target: Target }>
 
@@ -74,16 +75,22 @@ export const HistoryConflicts = ({
   onWrite,
 }: HistoryConflictsProps) => {
   const [isBusy, setBusy] = useState(false)
-  const settle = async (work: typeof keepConflictVersion, conflict: HistoryConflict) => {
+  const settle = async (work: Promise<unknown>) => {
     setBusy(true)
     try {
-      await work(objectId, conflict)
+      await work
       await reload()
     } catch (error) {
       toastFailure(error)
     } finally {
       setBusy(false)
     }
+  }
+  const use = async (conflict: HistoryConflict) => {
+    onWrite()
+    const change = await keepConflictVersion(objectId, conflict)
+    const time = formatHistoryTime(conflict.at)
+    addVersionStep(objectId, translate("history.restored", { v0: time }), change)
   }
   return (
     <details data-history-conflicts="" open className="mb-4 rounded-lg bg-warning/9 px-3.5 py-2.5">
@@ -107,10 +114,7 @@ export const HistoryConflicts = ({
                 size="sm"
                 data-conflict-use=""
                 disabled={isBusy}
-                onClick={() => {
-                  onWrite()
-                  void settle(keepConflictVersion, conflict)
-                }}
+                onClick={() => void settle(use(conflict))}
               >
                 {translate("history.useThis")}
               </Button>
@@ -119,7 +123,7 @@ export const HistoryConflicts = ({
                 look="quiet"
                 data-conflict-drop=""
                 disabled={isBusy}
-                onClick={() => void settle(dropConflictVersion, conflict)}
+                onClick={() => void settle(dropConflictVersion(objectId, conflict))}
               >
                 {translate("history.dropThis")}
               </Button>

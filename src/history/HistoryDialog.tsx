@@ -28,6 +28,7 @@ import {
   type HistorySnapshot,
   historyPointLabel,
 } from "./historySnapshot.ts"
+import { addVersionStep } from "./versionSteps.ts"
 
 const Loading = () => <SkeletonLines label={translate("history.loading")} className="p-2" />
 
@@ -122,10 +123,10 @@ const RestoreBar = ({ objectId, point, snapshot, onWrite }: RestoreBarProps) => 
     setStep("restoring")
     onWrite()
     try {
-      const { titleKept } = await restoreHistoryPoint(objectId, point.at)
+      const restored = await restoreHistoryPoint(objectId, point.at)
       const time = formatHistoryTime(point.at)
-      showToast(translate("history.restored", { v0: time }), { kind: "success" })
-      if (titleKept) showToast(translate("history.titleKept"))
+      addVersionStep(objectId, translate("history.restored", { v0: time }), restored)
+      if (restored.titleKept) showToast(translate("history.titleKept"))
       if (historyDialogStore.getState().objectId === objectId) closeHistoryDialog()
     } catch (error) {
       toastFailure(error)

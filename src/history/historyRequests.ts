@@ -6,6 +6,7 @@ import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { AppError } from "#model/errors/appError.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { setEditing } from "#model/store/outlineStore.ts"
+import { textOf } from "#shared/lib/textOf.ts"
 import {
   type HistoryConflict,
   type HistorySnapshot,
@@ -63,19 +64,24 @@ const sendBeforeChange = async (): Promise<void> => {
   setEditing(null)
 }
 
-/**
- * Restores the note on the server; all devices get it like any other change. `titleKept`: the old
- * title is taken, so the present one stays.
- */
-export const restoreHistoryPoint = async (
-  objectId: string,
-  at: string,
-): Promise<{ readonly titleKept: boolean }> => {
-  await sendBeforeChange()
-  const body = JSON.stringify({ at })
-  const answer = await objectsApi(`${objectId}/history/restore`, { method: "POST", body })
-  return { titleKept: answer.titleKept === true }
+/** The server has changed the note. All devices get that like any other change. */
+export interface VersionChange {
+  /** The times of the note's versions before and after the change. */
+  readonly before: string
+  readonly after: string
+  /** The old title is taken, so the present one stays. */
+  readonly titleKept: boolean
 }
+
+const changeNote = async (path: string, body: object): Promise<VersionChange> => {
+  await sendBeforeChange()
+  const answer = await objectsApi(path, { method: "POST", body: JSON.stringify(body) })
+  const [before, after] = [answer.before, answer.after].map(textOf) as [string, string]
+  return { before, after, titleKept: answer.titleKept === true }
+}
+
+export const restoreHistoryPoint = (objectId: string, at: string): Promise<VersionChange> =>
+  changeNote(`${objectId}/history/restore`, { at })
 
 export const loadConflicts = async (objectId: string): Promise<readonly HistoryConflict[]> =>
   readConflicts(await objectsApi(`${objectId}/conflicts`))
@@ -83,13 +89,10 @@ export const loadConflicts = async (objectId: string): Promise<readonly HistoryC
 const conflictPath = (objectId: string, { target, id }: HistoryConflict) =>
   `${objectId}/conflicts/${target}/${id}`
 
-export const keepConflictVersion = async (
+export const keepConflictVersion = (
   objectId: string,
   conflict: HistoryConflict,
-): Promise<void> => {
-  await sendBeforeChange()
-  await objectsApi(`${conflictPath(objectId, conflict)}/use`, { method: "POST", body: "{}" })
-}
+): Promise<VersionChange> => changeNote(`${conflictPath(objectId, conflict)}/use`, {})
 
 export const dropConflictVersion = async (
   objectId: string,

@@ -81,6 +81,8 @@ const passing: ReadonlySet<string> = new Set<MessageKey>([
   "errors.needOnline",
   "errors.waitSaved",
   "merge.busy",
+  "history.errorOffline",
+  "history.errorUnsent",
 ])
 
 const isPassing = (reason: unknown): boolean =>
