@@ -10,6 +10,7 @@ import {
   replaceEmojiQuery,
   searchEmoji,
 } from "#editor/emoji/emojiLookup.ts"
+import { highlightedRow } from "#editor/menus/highlightedRow.ts"
 import { currentLanguage } from "#model/i18n/translate.ts"
 import { useChosenRow } from "#shared/controls/chosenRow.ts"
 import { arrowDirection, onKeyLayer, wrapIndex } from "#shared/lib/keyLayers.ts"
@@ -69,7 +70,10 @@ export const useEmojiCompletion = (edit: (text: string) => void): EmojiCompletio
     const entries = cachedEmojiList(currentLanguage())
     if (entries) {
       const list = searchEmoji(entries, query, readRecentEmoji())
-      return change(list.length ? { field, query, list, index: 0 } : null)
+      const rows = list.map(entry => ({ kind: "emoji", ...entry }) as const)
+      const before = field.value.slice(0, (field.selectionStart ?? 0) - query.length - 1)
+      const index = highlightedRow(rows, query, before)
+      return change(list.length ? { field, query, list, index } : null)
     }
     const lookAgain = () => {
       if (document.activeElement === field && queryOf(field) === query) update(field)
@@ -83,12 +87,14 @@ export const useEmojiCompletion = (edit: (text: string) => void): EmojiCompletio
     const { key } = event
     const direction = arrowDirection(key)
     if (!open || (!direction && !["Enter", "Tab", "Escape"].includes(key))) return
+    const chosen = open.list[open.index]
+    if (key === "Enter" && !chosen) return change(null)
     event.preventDefault()
     event.stopPropagation()
     if (direction) {
       change({ ...open, index: wrapIndex(open.index, direction, open.list.length) })
-    } else if (key === "Escape") change(null)
-    else choose(open.list[open.index]!.emoji)
+    } else if (key === "Escape" || !chosen) change(null)
+    else choose(chosen.emoji)
   }
   const pressed = useRef(press)
   pressed.current = press

@@ -11,7 +11,7 @@ import type { SuggestItem } from "./suggestState.ts"
 
 const namesOf = (item: SuggestItem): readonly string[] => {
   if (item.kind === "object" || item.kind === "tag") return [item.title, item.alias ?? item.title]
-  if (item.kind === "emoji") return item.names
+  if (item.kind === "emoji") return [...item.zh, ...item.en]
   if (item.kind === "slash") return searchWords(item.item)
   if (item.kind === "block") return [item.text]
   return item.kind === "newObject" ? [item.title] : []

@@ -3,6 +3,7 @@ import type { EditorView } from "prosemirror-view"
 import type { InlineContent } from "#model/content/inlineContent.ts"
 import { type LinkDisplay, linkDisplayOptions } from "#model/links/linkBlocks.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
+import type { EmojiEntry } from "../emoji/emojiLookup.ts"
 import type { SlashItem } from "./slashItems.ts"
 
 /** A row of the list at the caret. */
@@ -40,12 +41,7 @@ export type SuggestItem =
       readonly alias?: string
     }
   | { readonly kind: "newTag"; readonly title: string }
-  | {
-      readonly kind: "emoji"
-      readonly emoji: string
-      readonly label: string
-      readonly names: readonly string[]
-    }
+  | ({ readonly kind: "emoji" } & EmojiEntry)
   | { readonly kind: "slash"; readonly item: SlashItem }
 
 export type SuggestItemOf<Kind extends SuggestItem["kind"]> = Extract<

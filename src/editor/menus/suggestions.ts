@@ -164,8 +164,7 @@ const openTagMenu: OpenList = typed => {
   const isSpaced = /\s/.test(found.query) && !beginsTag(objects, found.query)
   if (isSpaced && isLongForTag(found.query)) return false
   const items = suggestTags(objects, currentPref(recentTagsPref), found.query)
-  if (!items.length) return false
-  return showRows(typed, "tag", found, items)
+  return items.length > 0 && showRows(typed, "tag", found, items)
 }
 
 /** The colon that stays text because Escape closed its list, as long as a name stands behind it. */
@@ -200,7 +199,7 @@ const openEmojiMenu: OpenList = typed => {
     return false
   }
   const items = searchEmoji(entries, query, readRecentEmoji()).map(
-    ({ emoji, label, zh, en }) => ({ kind: "emoji", emoji, label, names: [...zh, ...en] }) as const,
+    entry => ({ kind: "emoji", ...entry }) as const,
   )
   return items.length > 0 && showRows(typed, "emoji", { at, query }, items)
 }

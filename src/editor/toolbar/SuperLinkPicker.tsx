@@ -173,8 +173,7 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     const item = items[index]
     const direction = arrowDirection(key)
     if (direction && items.length) {
-      const start = direction < 0 ? Math.max(index, 0) : index
-      return () => setChosen(wrapIndex(start, direction, items.length))
+      return () => setChosen(wrapIndex(index, direction, items.length))
     }
     if (key === "Enter" && isText) {
       return () => {

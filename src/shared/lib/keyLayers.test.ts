@@ -28,7 +28,7 @@ test("a key passes the layers in order, past failing handlers, and skips composi
 })
 
 test("lists wrap round, with or without a place for nothing selected", () => {
-  expect([wrapIndex(0, -1, 3), wrapIndex(2, 1, 3), wrapIndex(4, 1, 0)]).toEqual([2, 0, 4])
+  expect([wrapIndex(0, -1, 3), wrapIndex(2, 1, 3), wrapIndex(-1, -1, 3)]).toEqual([2, 0, 2])
   const down = [-1]
   while (down.length < 5) down.push(wrapIndex(down.at(-1)!, 1, 3, { none: true }))
   expect(down).toEqual([-1, 0, 1, 2, -1])

@@ -59,5 +59,5 @@ export const wrapIndex = (
 ): number => {
   if (count === 0) return index
   if (none) return wrapIndex(index + 1, direction, count + 1) - 1
-  return direction === 1 ? (index + 1) % count : (index - 1 + count) % count
+  return direction === 1 ? (index + 1) % count : (Math.max(index, 0) - 1 + count) % count
 }
