@@ -375,6 +375,13 @@ test("tags are read as typed: a text with blanks is no tag until one chooses it"
   expect(await highlighted()).toEqual(["one"])
   await type(" C#")
   expect(await rows()).toEqual([])
+  await edit("")
+  await type("#10km")
+  await press("ArrowDown", "Enter")
+  await type(" #10")
+  expect(await highlighted()).toEqual([])
+  await press("Enter")
+  expect(await written()).toBe("<10km> #10")
 })
 
 test("a sad face begins no search for blocks", async () => {

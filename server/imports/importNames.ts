@@ -52,7 +52,7 @@ export interface ImportNames {
   file(target: string, from: string): string | null
   /** The note of that name. If there is none, it is created with the given class. */
   note(name: string, from: string, classId?: string): string | null
-  tag(name: string): string | null
+  tag(name: string, isKnown?: boolean): string | null
   day(date: string): string
   titleOf(noteId: string): string | undefined
   /** Returns the objects that were created since the last call. */
@@ -141,13 +141,13 @@ export const createImportNames = (
     return id
   }
 
-  const tag: ImportNames["tag"] = name => {
+  const tag: ImportNames["tag"] = (name, isKnown) => {
     const path = name
       .split("/")
       .map(part => part.trim())
       .filter(Boolean)
       .join("/")
-    if (!titleKey(path)) return null
+    if (!titleKey(path) || (isKnown && !tags.has(titleKey(path)))) return null
     // Creates the tags above it first.
     for (const step of titlePathSteps(path)) {
       const key = titleKey(step.path)

@@ -314,7 +314,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     const { id, objectId, title, pathTitle, classId, aliases, day, file, isDeleted } = note
     // Also without any lines, as the file can have had some in its last import.
     const { lines, layout } = await readLines(note, lineIds)
-    const own = note.tags.map(names.tag).filter(tag => tag !== null)
+    const own = note.tags.map(tag => names.tag(tag)).filter(tag => tag !== null)
     if (day === null) {
       const above = note.folder ? titlePathSteps(note.folder).map(step => names.tag(step.path)) : []
       for (const tag of above) if (tag !== null) folders.add(tag)

@@ -411,11 +411,13 @@ test("links and pictures lead where they do in the program that has written them
   ])
 })
 
-test("pictures keep their widths, and a number is no tag", async () => {
+test("pictures keep their widths, and a number is no tag unless one is called so", async () => {
   const ann = await createAccount(server, "widths")
   const folder = {
     "a.md":
       "![[cat.png|300]]\n\n![[cat.png|Tom|200]]\n\n![Cat|90x40](cat.png)\n\n![](<cat.png>)\n\n![2024](https://a.org/b.png)\n\nSee #123 and #1st",
+    "0.md": "---\ntags: ['2026']\n---\nPlans",
+    "years.md": "#2026 and #2027, 10<sup>6</sup>",
     "cat.png": png,
   }
   await importAll(ann, "obsidian", await folderOf("obsidian", folder))
@@ -446,7 +448,11 @@ test("pictures keep their widths, and a number is no tag", async () => {
     "image 2024",
     "text See #123 and <1st>",
   ])
-  expect(notes.map(({ title }) => title)).toEqual(["1st", "Logseq", "Obsidian", "a", "b"])
+  expect(bodyOf(notes.find(({ title }) => title === "years")!.id)).toEqual([
+    "text <2026> and #2027, 10⁶",
+  ])
+  const titles = ["0", "1st", "2026", "Logseq", "Obsidian", "a", "b", "years"]
+  expect(notes.map(({ title }) => title)).toEqual(titles)
 })
 
 test("pictures stay when the next import of their folder lacks them", async () => {

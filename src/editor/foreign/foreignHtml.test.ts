@@ -62,9 +62,10 @@ test("raised and lowered signs make no other number of the one before them", () 
     ["1847<sup>3</sup>", "1847³"],
     ["12 m<sup>2</sup>, H<sub>2</sub>O, 10<sup>-6</sup>", "12 m², H₂O, 10⁻⁶"],
     ['5<span style="font-size:0.6em;vertical-align:super">7</span>', "5⁷"],
-    ['1848<sup><a href="https://e.com/"><span>3</span></a></sup>', "1848[\\[3\\]](https://e.com/)"],
-    ["1849<sup>3, 4</sup>", "1849[3, 4]"],
-    ["1850<sup>[3]</sup>, the 5<sup>th</sup>", "1850[3], the 5th"],
+    ['1848<sup><a href="https://e.com/"><span>3</span></a></sup>', "1848[³](https://e.com/)"],
+    ["1849<sup>3, 4</sup>", "1849³, ⁴"],
+    ["IC<sub>50</sub>, Ca<sup>2+</sup>, Il6<sup>−/−</sup>", "IC₅₀, Ca²⁺, Il6−/−"],
+    ["1850<sup><b>[</b>3<b>]</b></sup>, the 5<sup>th</sup>", "1850**[**3**]**, the 5th"],
   ]
   for (const [html, text] of cases) expect(read(`<p>${html}</p>`)).toEqual([text])
 })

@@ -1,5 +1,7 @@
 /** Reads what only the styles of a web page say: where lines end, and which colours were meant. */
 
+import { keepShiftedDigits } from "#exchange/foreignNotes/shiftedDigits.ts"
+
 export const isBlank = (node: Node): boolean => !node.textContent?.trim()
 
 export const isText = (node: Node): boolean => node.nodeType === 3 && !isBlank(node)
@@ -109,34 +111,17 @@ const markCode = (root: Element): void => {
   }
 }
 
-const raised = { to: "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾ⁿⁱ", from: "0123456789+-−=()ni" }
-const lowered = { to: "₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎ₐₑₕᵢₖₗₘₙₒₚᵣₛₜₓ", from: "0123456789+-−=()aehiklmnoprstx" }
-
 const shifted = "sup, sub, [style*='vertical-align']"
 
 /** Whether the HTML may have raised or lowered signs. */
 export const hasShiftedSigns = (html: string): boolean =>
   /<su[bp]\b|vertical-align: ?su[bp]/i.test(html)
 
-/**
- * Writes raised and lowered digits with signs of their own, or in brackets like a reference to a source. As
- * plain digits they would make another number of the one before them.
- */
-const keepShiftedSigns = (root: Element): void => {
+const keepShifted = (root: Element): void => {
   for (const element of root.querySelectorAll<HTMLElement>(shifted)) {
-    const align = element.style.verticalAlign || (element.localName === "sup" ? "super" : "sub")
-    const text = element.textContent!.trim()
-    if (!/^su[bp]/.test(align) || !/^[\d+−-]/.test(text) || element.closest("pre, code")) continue
-    const { from, to } = align === "super" ? raised : lowered
-    const signs = [...text].map(sign => to[from.indexOf(sign)])
-    const isReference = element.closest("a[href]") ?? element.querySelector("a[href]")
-    const written = isReference || signs.includes(undefined) ? `[${text}]` : signs.join("")
-    // The innermost element may be a link.
-    let inner: Element = element
-    while (inner.childElementCount === 1 && inner.firstElementChild!.textContent!.trim() === text) {
-      inner = inner.firstElementChild!
-    }
-    inner.textContent = written
+    const align = element.style.verticalAlign || element.localName
+    const height = /^su[bp]/.exec(align)?.[0] as "sub" | "sup" | undefined
+    if (height && !element.closest("pre, code")) keepShiftedDigits(element, height)
   }
 }
 
@@ -146,7 +131,7 @@ const otherLines = "center, details, legend, main, nav"
 /** Replaces styles that have a meaning by elements with the same meaning. */
 export const readLooks = (root: Element): void => {
   markCode(root)
-  keepShiftedSigns(root)
+  keepShifted(root)
   keepMarkers(root)
   dropOwnLooks(root)
   dropPageColor(root)

@@ -109,8 +109,6 @@ test.each<Case>([
   ["1990.|", " ", untouched],
   ["2026.|5. 12. 회의", " ", untouched],
   ["12.|五月", " ", untouched],
-  ["1.|Mai: Anhörung", " ", untouched],
-  ["1.|maja 2026", " ", untouched],
   ["h2: 1.|", " ", untouched],
   ["todo: 1.|", " ", untouched],
   // An item of an outline looks like any other line.
@@ -152,18 +150,24 @@ const type = (editor: FakeEditor, text: string): void => {
 }
 
 test.each([
-  ["1. Mai 2027: Anhörung", "1. Mai 2027: Anhörung|"],
-  ["1. Januar Neujahr", "1. Januar Neujahr|"],
-  ["1. Okt. Miete", "1. Okt. Miete|"],
-  ["1. 5. 2026 schůze", "1. 5. 2026 schůze|"],
-  ["1. 1. 2027", "1. 1. 2027|"],
-  ["1. maja{Enter}2. maja", "1. maja\n2. maja|"],
-  ["1. May 2026 hearing", "1. May 2026 hearing|"],
-  ["1. a{Enter}2. 5. 2026 b", "numbered: a\n2. 5. 2026 b|"],
-  ["1. Mai {Ctrl+z}2027 frei", "numbered: Mai 2027 frei|"],
-  ["1. May we come{Enter}Mai 2027", "numbered: May we come\nnumbered: Mai 2027|"],
-  ["1. Maiglöckchen", "numbered: Maiglöckchen|"],
-])("a typed number that turns out to be a day stays one: %j", (text, after) => {
+  ["1. a{Enter}2. Mars bars{Enter}3. April's report", "a|Mars bars|April's report"],
+  // The list shows the first number, and the text has the others.
+  ["1. a{Enter}2. 5. 2026 b", "a|5. 2026 b"],
+  ["1. 1. 2027", "1. 2027"],
+])("typed numbers begin a list that shows them: %j", (text, lines) => {
+  const editor = new FakeEditor("|")
+  type(editor, text)
+  expect(editor.draw()).toBe(`${lines.replace(/^|\|/g, found => `${found && "\n"}numbered: `)}|`)
+})
+
+test.each([
+  ["* {Ctrl+z}12.3.1961", "* 12.3.1961|"],
+  ["* {Ctrl+z}* *", "* * *|"],
+  ["* a{Enter}* {Ctrl+z}b", "bullet: a\nbullet: * b|"],
+  ["1. {Ctrl+z}Mai 2027{Enter}2. Mai", "1. Mai 2027\n2. Mai|"],
+  ["> {Ctrl+z}5 %", "> 5 %|"],
+  ["[] {Ctrl+z}a", "[] a|"],
+])("behind an undo, the sign and its blank stay text: %j", (text, after) => {
   const editor = new FakeEditor("|")
   type(editor, text)
   expect(editor.draw()).toBe(after)

@@ -47,7 +47,7 @@ import {
 } from "./keyPress.ts"
 import { beginLineBeyond, edgeLine, lineBeside } from "./neighbourLines.ts"
 import { turnPage } from "./turnPage.ts"
-import { applyPrefix, isNeedlessBlank, keepTypedDate, makeCode, makeDivider } from "./typedSigns.ts"
+import { applyPrefix, isNeedlessBlank, makeCode, makeDivider } from "./typedSigns.ts"
 import { undoRedo } from "./undoRedoKey.ts"
 
 // Conditions
@@ -317,7 +317,6 @@ const blanks = [" ", "\u00a0"]
 
 /** Not for captions, which can't become lists or lines. */
 const markdownRules: readonly KeyRule[] = [
-  { key: blanks, held: "shift", do: keepTypedDate },
   { key: blanks, held: "shift", do: applyPrefix },
   { key: blanks, held: "shift", do: isNeedlessBlank },
   { key: "-", held: "none", at: "end", do: makeDivider },
@@ -342,12 +341,6 @@ const cellRules: readonly KeyRule[] = [
 const outlineRules: readonly KeyRule[] = [
   { shortcut: "todo", do: ({ id }) => dispatch({ type: "toggleTodo", ids: [id] }) },
   { key: "Enter", held: "none", at: "end", do: makeCode },
-  {
-    key: "Enter",
-    held: "none",
-    at: "end",
-    do: press => keepTypedDate(press) && runBlockKey(press.id, press.view, press.event),
-  },
   { key: "Enter", held: "none", do: splitBlock },
   { key: "Backspace", at: "start", do: deleteBeforeLine },
   { key: "Delete", at: "end", do: deleteBehindLine },

@@ -1,36 +1,34 @@
-/** Signs at the start of a block that change its kind once they are typed. */
+/**
+ * A typed sign at the start of a line becomes what it stands for. One undo directly behind it brings the sign
+ * and its blank back, and they then stay text.
+ */
 import { typedKind } from "#model/blocks/blockKinds.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
-import { beginsWithDate, isListNumber, listNumber } from "#model/blocks/listNumbers.ts"
-import { contentPlainText } from "#model/content/contentText.ts"
-import type { InlineContent } from "#model/content/inlineContent.ts"
+import { isListNumber, listNumber } from "#model/blocks/listNumbers.ts"
 import type { UndoStep } from "#model/store/outlineState.ts"
 import {
   dispatch,
   dispatchAndFocus,
   historyGroup,
   outlineStore,
-  setUndoCaret,
 } from "#model/store/outlineStore.ts"
-import { contentBetween, textBefore, textEnd, textStart } from "../surface/editorText.ts"
+import { contentBetween, textBefore, textEnd } from "../surface/editorText.ts"
 import { isOutline, type KeyPress } from "./keyPress.ts"
 
 /** The last change of a block by a typed sign. An undone one isn't made again. */
-let lastConversion: UndoStep["changes"] | undefined
+let lastConversion: { readonly id: string; readonly changes: UndoStep["changes"] } | undefined
 
 const isConversionUndone = (): boolean => {
   const undone = outlineStore.getState().redoStack.at(-1)
-  return undone !== undefined && undone.changes === lastConversion
+  return undone !== undefined && undone.changes === lastConversion?.changes
 }
 
 /** Changes the block as a step of its own, so that an undo restores the text as it was typed. */
-const convert = (change: () => void): void => {
+const convert = (id: string, change: () => void): void => {
   historyGroup(change)
-  lastConversion = outlineStore.getState().undoStack.at(-1)?.changes
+  const step = outlineStore.getState().undoStack.at(-1)
+  lastConversion = step && { id, changes: step.changes }
 }
-
-/** The number that was typed last and became that of its line. */
-let typedNumber: { readonly id: string; readonly sign: string } | null = null
 
 /** Turns Markdown at the start of a block into its kind. */
 export const applyPrefix = (press: KeyPress): boolean => {
@@ -38,30 +36,14 @@ export const applyPrefix = (press: KeyPress): boolean => {
   const sign = textBefore(state)
   const kind = isCaret ? typedKind(sign) : null
   const content = contentBetween(state, state.selection.from, textEnd(state.doc))
-  const isKept = kind === "numbered" && !beginsList(press, sign, content)
+  const isKept = kind === "numbered" && !beginsList(press, sign)
+  // Behind the number of the line, another one belongs to the text: "1. 5. 2026".
+  if (kind === "numbered" && press.kind === kind && lastConversion?.id === id) return false
   if (!kind || (isKept && press.kind !== "numbered")) return false
   view.dispatch(state.tr.insertText(" "))
   // Whoever writes another number in a list means that one, and not both.
-  if (isKept) convert(() => dispatch({ type: "setKind", ids: [id], kind: null }))
-  else convert(() => dispatchAndFocus({ type: "applyMarkdownKind", id, kind, content }))
-  if (kind === "numbered" && !isKept) typedNumber = { id, sign }
-  return true
-}
-
-/** Gives a typed number back to its line, once the next word shows that it was the day of a date. */
-export const keepTypedDate = ({ key, id, kind, view, state, isCaret }: KeyPress): boolean => {
-  if (!isCaret || kind !== "numbered" || typedNumber?.id !== id) return false
-  const blank = key === "Enter" ? "" : " "
-  if (!beginsWithDate(textBefore(state) + blank)) return false
-  const { sign } = typedNumber
-  typedNumber = null
-  if (blank) view.dispatch(state.tr.insertText(blank))
-  convert(() => {
-    const caret = view.state.selection.from - textStart
-    view.dispatch(view.state.tr.insertText(`${sign} `, textStart))
-    setUndoCaret(caret)
-    dispatch({ type: "setKind", ids: [id], kind: null })
-  })
+  if (isKept) convert(id, () => dispatch({ type: "setKind", ids: [id], kind: null }))
+  else convert(id, () => dispatchAndFocus({ type: "applyMarkdownKind", id, kind, content }))
   return true
 }
 
@@ -69,10 +51,10 @@ export const keepTypedDate = ({ key, id, kind, view, state, isCaret }: KeyPress)
  * Whether a typed number becomes that of the line. Headings, to-dos and list items can begin with one. In an
  * outline, an item looks like any other line.
  */
-const beginsList = (press: KeyPress, sign: string, content: InlineContent): boolean => {
+const beginsList = (press: KeyPress, sign: string): boolean => {
   const { id, kind, pane } = press
   const isLine = !kind || kind === "numbered" || (kind === "bullet" && isOutline(press))
-  return isLine && isListNumber(sign, listNumber(pane.tree, id), contentPlainText(content))
+  return isLine && isListNumber(sign, listNumber(pane.tree, id))
 }
 
 /**
@@ -81,7 +63,7 @@ const beginsList = (press: KeyPress, sign: string, content: InlineContent): bool
  */
 export const isNeedlessBlank = ({ atStart }: KeyPress): boolean => {
   const newest = outlineStore.getState().undoStack.at(-1)
-  return atStart && newest !== undefined && newest.changes === lastConversion
+  return atStart && newest !== undefined && newest.changes === lastConversion?.changes
 }
 
 /** The language of a fence, or null for texts such as "···and then". */
@@ -96,7 +78,7 @@ export const makeCode = ({ id, state }: KeyPress): boolean => {
   const lang = languageOfFence(textBefore(state))
   if (!lang || isConversionUndone()) return false
   const props = { lang }
-  convert(() =>
+  convert(id, () =>
     dispatchAndFocus({ type: "applyMarkdownKind", id, kind: "code", content: [], props }),
   )
   return true
@@ -105,6 +87,6 @@ export const makeCode = ({ id, state }: KeyPress): boolean => {
 export const makeDivider = ({ id, view, state }: KeyPress): boolean => {
   if (textBefore(state) !== "--") return false
   view.dispatch(state.tr.insertText("-"))
-  convert(() => dispatchAndFocus({ type: "makeDivider", id }))
+  convert(id, () => dispatchAndFocus({ type: "makeDivider", id }))
   return true
 }

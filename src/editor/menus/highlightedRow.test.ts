@@ -25,6 +25,8 @@ test.each<[typed: string, row: number, items: readonly SuggestItem[]]>([
   ["李伟", 1, [task("李伟：合同"), made("李伟")]],
   ["kyo", 1, [note("Tokyo"), note("Places/Kyoto")]],
   ["kyo", -1, [tag("tokyo"), { kind: "newTag", title: "kyo" }]],
+  ["10", -1, [tag("10km"), { kind: "newTag", title: "10" }]],
+  ["10", 1, [tag("10km"), tag("10")]],
   ["", 1, [task("Call mum"), note("Ada")]],
 ])("behind “%s”, Enter takes row %i", (typed, row, items) => {
   expect(highlightedRow(items, typed)).toBe(row)

@@ -1,7 +1,8 @@
 /**
  * Enter takes the row that is highlighted. From the start that is the first one whose name, one of its words or
- * one of its search words begins with what was typed. Of a task only the whole name counts; and "/" and ":" must
- * stand at the beginning of the line or behind a blank, as they also stand between words.
+ * one of its search words begins with what was typed. Of a task only the whole name counts, and of a tag behind "#1",
+ * which is mostly a number; and "/" and ":" must stand at the beginning of the line or behind a blank, as they also
+ * stand between words.
  */
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { beginsAsTyped } from "#model/titles/nameMatching.ts"
@@ -17,8 +18,10 @@ const namesOf = (item: SuggestItem): readonly string[] => {
   return item.kind === "newObject" ? [item.title] : []
 }
 
-const isTask = (item: SuggestItem): boolean =>
-  item.kind === "object" && item.objectClassId === classIds.task
+const needsWholeName = (item: SuggestItem, query: string): boolean =>
+  item.kind === "tag"
+    ? /^\d+$/.test(query)
+    : item.kind === "object" && item.objectClassId === classIds.task
 
 /** The index of the row, or -1. `before` is the text before the sign that opened the list. */
 export const highlightedRow = (
@@ -30,7 +33,7 @@ export const highlightedRow = (
   if ((first?.kind === "slash" || first?.kind === "emoji") && /\S$/.test(before)) return -1
   const typed = straightKey(query)
   return items.findIndex(item =>
-    isTask(item)
+    needsWholeName(item, query)
       ? namesOf(item).some(name => straightKey(name) === typed)
       : beginsAsTyped(namesOf(item), query),
   )

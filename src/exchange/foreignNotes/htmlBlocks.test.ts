@@ -40,13 +40,10 @@ test.each([
     "12. May 2026: hearing\n13. May: verdict",
     ["text 12. May 2026: hearing", "text 13. May: verdict"],
   ],
-  ["1. Mai: Anhörung\n24) Dezember", ["text 1. Mai: Anhörung", "text 24) Dezember"]],
+  ["1. a\n2. Mars bars\n24) Dezember", ["numbered a", "numbered Mars bars", "text 24) Dezember"]],
   ["01. 05. 2026 spotkanie", ["text 01. 05. 2026 spotkanie"]],
   ["1. 图片\n2. 회의\n4. d", ["numbered 图片", "numbered 회의", "text 4. d"]],
-  [
-    "1. a\n1. b\n\nc\n\n1. Mai: d\n1. Juni: e",
-    "numbered a|numbered b|text c|text 1. Mai: d|text 1. Juni: e".split("|"),
-  ],
+  ["1. a\n1. b\n\nc\n\n1. d", ["numbered a", "numbered b", "text c", "numbered d"]],
   [
     "- 12. Mai 1766: Brief\n- 1. Offer\n- 1. a\n  2. b\n- c\n  1. d",
     "text 12. Mai 1766: Brief|text 1. Offer|text |-numbered a|-numbered b|text c|-numbered d".split(

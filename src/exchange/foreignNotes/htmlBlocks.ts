@@ -16,6 +16,7 @@ import { withMarks } from "../markdown/markRuns.ts"
 import { linkifyText, openableHref } from "../markdown/textScanners.ts"
 import { isBlockElement, markOf } from "./htmlElements.ts"
 import { keptBlank } from "./listIndents.ts"
+import { keepShiftedDigits } from "./shiftedDigits.ts"
 
 type HtmlNode = DomHandler["dom"][number]
 type HtmlElement = Extract<HtmlNode, { readonly attribs: object }>
@@ -119,29 +120,6 @@ const withoutSoftBreaks = (content: readonly InlineNode[]): InlineContent =>
       }),
     ),
   )
-
-const lower = new Map(
-  [..."0123456789+-=()aehijklmnoprstuvx"].map((sign, at) => [
-    sign,
-    [..."₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₐₑₕᵢⱼₖₗₘₙₒₚᵣₛₜᵤᵥₓ"][at]!,
-  ]),
-)
-const upper = new Map(
-  [..."0123456789+-=()abcdefghijklmnoprstuvwxyz"].map((sign, at) => [
-    sign,
-    [..."⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ᵃᵇᶜᵈᵉᶠᵍʰⁱʲᵏˡᵐⁿᵒᵖʳˢᵗᵘᵛʷˣʸᶻ"][at]!,
-  ]),
-)
-const raisedSigns: Readonly<Record<string, ReadonlyMap<string, string>>> = {
-  sub: lower,
-  sup: upper,
-}
-
-/** Writes H₂O and m² with signs of their own. Other texts stay as they are. */
-const raised = (text: string, name: string): string => {
-  const signs = [...text].map(sign => raisedSigns[name]!.get(sign))
-  return signs.includes(undefined) ? text : signs.join("")
-}
 
 const textIn = (nodes: readonly HtmlNode[]): string =>
   nodes.map(node => textOf(node) ?? (isElement(node) ? textIn(node.children) : "")).join("")
@@ -275,9 +253,8 @@ class HtmlReader {
         return
       case "sub":
       case "sup":
-        if (children.some(isElement)) break
-        this.#addText(line, raised(textIn(children), name), marks)
-        return
+        keepShiftedDigits(element, name)
+        break
       case "iframe":
       case "video":
       case "audio":
@@ -517,8 +494,7 @@ class HtmlReader {
       const { value: mark = counted } = child.attribs
       const number = isUncounted ? counted : mark
       const isNumbered = item.kind === "numbered"
-      const isListed =
-        isNumbered && isListNumber(number, before + 1, contentPlainText(item.content))
+      const isListed = isNumbered && isListNumber(number, before + 1)
       before = isListed ? before + 1 : 0
       return isNumbered && !isListed ? withMark(item, mark) : item
     })

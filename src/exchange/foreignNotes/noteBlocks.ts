@@ -46,7 +46,8 @@ export interface NoteLinks {
   readonly file: (target: string) => string | null
   /** A note by its name. It is created if there is none. */
   readonly note: (name: string) => string | null
-  readonly tag: (name: string) => string | null
+  /** A tag by its name. It is created if there is none, unless only a known one counts. */
+  readonly tag: (name: string, isKnown?: boolean) => string | null
   readonly titleOf: (noteId: string) => string | undefined
   readonly block: (id: string) => string | null
   /** The block in a note with this mark behind it, if a link leads to it. */
@@ -317,8 +318,8 @@ export const noteBlocks = (body: string, links: NoteLinks, options: NoteOptions)
     read.map(block => finishBlock(block, links)),
     links,
   )
-  // "#123" is the number of something and no tag.
-  const find = (name: string) => (/^\d+$/.test(name) ? null : links.tag(name))
+  // "#1" is a number, unless a tag is called so.
+  const find = (name: string) => links.tag(name, /^\d+$/.test(name))
   const tags = { find, ensure: links.tag }
   const resolve = (name: string) => links.note(name) ?? ""
   return resolveLinkTitles(blocks, resolve, links.titleOf, tags)

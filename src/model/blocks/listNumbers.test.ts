@@ -28,20 +28,13 @@ test.each([
     ["1. Wash", "1. Dry", "1. Wear", "and", "1) Again"],
     ["[1.] Wash", "[2.] Dry", "[3.] Wear", "and", "[1.] Again"],
   ],
-  // Days, which must not count on once a line above them goes.
-  ...[
-    ["12. May 2026: hearing", "13. May 2026: verdict"],
-    ["1. Mai 2026: Anhörung", "2. Mai: Urteil"],
-    ["24. Dezember", "1. Januar – Neujahr"],
-    ["1. maja 2026 r.", "1. května"],
-    ["1. Januar Neujahr", "2. Okt. 2026 Miete"],
-    ["1. 5. 2026 schůze", "2026. 5. 12. 회의", "1990. 年的条约"],
-  ].map(lines => [lines, lines]),
   [
-    ["1. May we come?", "2. Maia", "3. 图片", "4. 회의", "5. 12. Mai: Urteil", "6. 24. 5. Frist"],
-    "[1.] May we come?|[2.] Maia|[3.] 图片|[4.] 회의|[5.] 12. Mai: Urteil|[6.] 24. 5. Frist".split(
-      "|",
-    ),
+    ["1. Snickers", "2. Mars bars", "3. April's report"],
+    ["[1.] Snickers", "[2.] Mars bars", "[3.] April's report"],
+  ],
+  [
+    ["12. May 2026: hearing", "13. May 2026: verdict", "2026. 5. 12. 회의"],
+    ["12. May 2026: hearing", "13. May 2026: verdict", "2026. 5. 12. 회의"],
   ],
 ])("a list shows the numbers that were written: %j", (lines, expected) => {
   expect(shown(lines)).toEqual(expected)

@@ -1,5 +1,5 @@
 /** The numbers of numbered lines: the ones that a list shows, and the ones that people write. */
-import { contentPlainText, joinContent } from "../content/contentText.ts"
+import { joinContent } from "../content/contentText.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import type { BlockSpec, BlockTree } from "./block.ts"
 import { indexInParent, siblingsOf } from "./treeReading.ts"
@@ -32,52 +32,12 @@ export const listNumber = (tree: BlockTree, id: string): number => {
 
 // Written numbers
 
-/** The languages in which a day is written as "1." before its month. */
-const languages = "cs da de et fi hr is lv nb pl sk sl sr-Latn tr".split(" ")
-
-/** The names of the months beside a day, or the abbreviations that end with a point. */
-const monthsIn = (language: string, month: "long" | "short" = "long"): string[] => {
-  const format = new Intl.DateTimeFormat(language, { day: "numeric", month, timeZone: "UTC" })
-  return Array.from(
-    { length: 12 },
-    (_, at) => format.formatToParts(Date.UTC(2026, at)).find(({ type }) => type === "month")!.value,
-  )
-    .filter(name => (month === "long" ? /^\p{L}+$/u : /^\p{L}+\.$/u).test(name))
-    .map(name => name.replace(".", "\\."))
-}
-
 /**
- * What stands behind the day in a date: a month, as in "1. Mai 2026" and "1. maja:", or its number. In
- * English, May and March also begin sentences, and June can be somebody.
+ * Whether a number that is written before a text, as "12.", becomes that of a numbered line: only where a
+ * list shows this number.
  */
-const findRestOfDate = (): RegExp => {
-  // For a language that a browser doesn't know, it would name the months in English.
-  const months = Intl.DateTimeFormat.supportedLocalesOf(languages)
-    .flatMap(language => [...monthsIn(language), ...monthsIn(language, "short")])
-    .join("|")
-  const english = [...monthsIn("en"), ...monthsIn("it")].join("|")
-  // "12. Mai" behind a number is a date of its own.
-  const monthNumber = `(?:0?[1-9]|1[0-2])\\.(?!\\s*(?:${months}))`
-  return new RegExp(
-    `^(?:(?:${months})(?!-?\\p{L})|(?:${english})(?:$|\\s*[\\d,:;()/–—])|${monthNumber}(?:\\s|$))`,
-    "iu",
-  )
-}
-
-let restOfDate: RegExp | null = null
-
-/** Whether the text behind a number shows that it is the day of a date. */
-export const beginsWithDate = (text: string): boolean => {
-  restOfDate ??= findRestOfDate()
-  return restOfDate.test(text)
-}
-
-/**
- * Whether a number that is written before a text, as "12.", becomes that of a numbered line. It stays in the text if the list
- * shows another one there, or would show another one as soon as a line above it goes: "12. May" is a date.
- */
-export const isListNumber = (mark: string, shown: number, text: string): boolean =>
-  /^\(?(\d+)[.)]?$/.exec(mark)?.[1] === String(shown) && !beginsWithDate(text)
+export const isListNumber = (mark: string, shown: number): boolean =>
+  /^\(?(\d+)[.)]?$/.exec(mark)?.[1] === String(shown)
 
 /** A block as it was read from a text or a page, with the number that stands before it there, as in "12.". */
 export interface MarkedSpec extends BlockSpec {
@@ -105,9 +65,7 @@ export const withListNumbers = (
   let shown = firstNumber ?? Number.NaN
   return specs.map(({ mark, children, ...spec }, at) => {
     const number = isUncounted(specs, at) ? `${shown}` : mark
-    const isNumbered = number
-      ? isListNumber(number, shown, contentPlainText(spec.content))
-      : spec.kind === "numbered"
+    const isNumbered = number ? isListNumber(number, shown) : spec.kind === "numbered"
     shown = isNumbered ? shown + 1 : 1
     const start: InlineContent =
       isNumbered || !mark ? [] : [{ type: "text", text: beforeText(mark) }]
