@@ -30,10 +30,11 @@ export const press = (
   const key = parts.pop() || "+"
   const held = parts.reduce((sum, part) => sum + modifiers[part as keyof typeof modifiers], 0)
   const isCharacter = key.length === 1
+  const isCapital = key !== key.toLowerCase()
   const event = {
     key,
     code: isCharacter ? (key === " " ? "Space" : `Key${key.toUpperCase()}`) : key,
-    modifiers: held,
+    modifiers: held || (isCharacter && isCapital ? modifiers.Shift : 0),
     windowsVirtualKeyCode: codes[key] ?? key.toUpperCase().charCodeAt(0),
     timestamp: time / 1000,
   }

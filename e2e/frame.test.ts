@@ -439,7 +439,7 @@ describe("keys", () => {
     const errors = collectErrors(page)
     /** Without the pause the letter would be part of a word. */
     const command = async (key: string) => {
-      await page.waitForTimeout(300)
+      await page.waitForTimeout(450)
       await page.keyboard.press(key)
     }
     await command("s")

@@ -334,7 +334,7 @@ test("cut blocks move to another note, through twenty steps back and forth and a
   const keys = ["t", "2", "h", "Tab", "0", "Shift+Tab", "Alt+Shift+ArrowUp", "t", "h", "3"]
   // Faster letters would be taken for a word.
   for (const key of [...keys, ...keys]) {
-    await page.waitForTimeout(260)
+    await page.waitForTimeout(420)
     await page.keyboard.press(key)
   }
   const after = await lines()
@@ -434,7 +434,7 @@ test("words take the place of selected lines as one step, and single keys are co
     await select()
     await typeAtPace(devtools, text, 80)
     await expectLines("a", text, "d", "e")
-    await page.waitForTimeout(300)
+    await page.waitForTimeout(450)
     expect(await look(), text).toEqual(before)
     await page.keyboard.press("Control+z")
     await expectLines(...plan)

@@ -639,7 +639,7 @@ test("on a screen without a text a word gives one command at the most", async ()
   await typeAtPace(devtools, "eggs and pans", 60)
   const after = await surroundings()
   expect([after.look, after.place]).toEqual([look, place])
-  await page.waitForTimeout(300)
+  await page.waitForTimeout(450)
   await page.keyboard.press("a")
   await expect.poll(async () => (await surroundings()).look).not.toBe(look)
 })
@@ -650,7 +650,7 @@ test("a word over a note that is only read neither marks the note nor leads away
   const { favorites, place } = await surroundings()
   for (const word of ["some", "get"]) {
     await typeAtPace(devtools, word, 60)
-    await page.waitForTimeout(300)
+    await page.waitForTimeout(450)
   }
   const after = await surroundings()
   expect([after.favorites, after.place]).toEqual([favorites, place])

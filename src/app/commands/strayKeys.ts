@@ -10,11 +10,12 @@ import { getRouter } from "#core/navigation/routes/router.ts"
 import { isTextPath } from "#core/navigation/routes/routes.ts"
 import { isCaretComing } from "#editor/nextWord/comingCaret.ts"
 import {
-  isStray,
+  isInWord,
   isTextKey,
+  keysBefore,
   type Letters,
   type PressedKey,
-  wordOverLines,
+  wordPace,
 } from "#editor/nextWord/letters.ts"
 import {
   currentLetters,
@@ -25,16 +26,14 @@ import {
   placeAfter,
 } from "#editor/nextWord/nextWord.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
+import { selectedBlocks } from "#outline/selection/selectedBlocks.ts"
 import { writeInSelected } from "#outline/selection/selectionKeys.ts"
 import {
-  delayCommand,
-  delayKey,
-  dropWaitingKeys,
   goOnInUnchosen,
-  isWaitingKey,
+  rememberLines,
   replaceLinesByText,
-  runWaitingKeys,
 } from "#outline/selection/wordsOverLines.ts"
 import { keepFocusAtPresses, pressedControls } from "#shared/controls/pressedButtons.ts"
 import { elementOf } from "#shared/lib/domAttributes.ts"
@@ -83,8 +82,24 @@ const placeOfKey = (target: EventTarget | null): PressedKey["on"] => {
   return target === document.body ? "nothing" : "control"
 }
 
-const selectsNextLine = (event: KeyboardEvent): boolean =>
-  ["selNext", "selPrev"].includes(singleKeyShortcutId(event, "selection") ?? "")
+/** Commands that only change the selected lines, and so can be taken back together with them. */
+const changingLines: ReadonlySet<CommandId> = new Set([
+  "styleText",
+  "styleH2",
+  "styleH3",
+  "styleH4",
+  "selTodo",
+  "selFold",
+  "foldAll",
+  "selDelete",
+  "selHighlight",
+])
+
+const effectOnLines = (event: KeyboardEvent): PressedKey["does"] => {
+  const id = singleKeyShortcutId(event, "selection")
+  if (id === "selNext" || id === "selPrev") return "steps"
+  return id && changingLines.has(id) ? "changesLines" : undefined
+}
 
 /** These open a field at once, which shows the letters that follow. */
 export const opensField: ReadonlySet<CommandId> = new Set([
@@ -102,63 +117,114 @@ const quietCommands: ReadonlySet<CommandId> = new Set([
   "pageCloseOthers",
 ])
 
-/** Whether the key may begin a word, and so has to wait. Others than quiet commands wait only behind a text. */
-const delayFirstLetter = (
-  { isWriting }: Letters,
-  pressed: PressedKey,
-  event: KeyboardEvent,
-): boolean => {
-  const isOnPage = pressed.on === "nothing" || pressed.on === "control"
-  if (!isOnPage || pressed.endsSequence) return false
-  const id = singleKeyShortcutId(event, "page")
-  if (!id || opensField.has(id) || !(isWriting || quietCommands.has(id))) return false
-  delayKey(event)
-  return true
+/** Ticking a linked task changes more than the lines. */
+const areTasksSelected = (): boolean => {
+  const { pane, ids = [] } = selectedBlocks() ?? {}
+  return ids.some(id => isTaskLinkBlock(pane!.tree.blocks.get(id)!))
+}
+
+/** Keys that are commands, unless the next letter shows that they begin a word. */
+let waiting: readonly KeyboardEvent[] = []
+let timer: ReturnType<typeof setTimeout> | undefined
+let isGivenNow = false
+
+const runWaitingKeys = (): void => {
+  clearTimeout(timer)
+  const keys = waiting
+  waiting = []
+  isGivenNow = true
+  for (const key of keys) {
+    const event = new KeyboardEvent("keydown", key)
+    Object.defineProperty(event, "timeStamp", { value: key.timeStamp })
+    const target = document.activeElement ?? document.body
+    target.dispatchEvent(event)
+  }
+  isGivenNow = false
+}
+
+const keepWaiting = (event: KeyboardEvent): void => {
+  waiting = [...waiting, event]
+  clearTimeout(timer)
+  // On a busy device the next letter may arrive late. The second timer lets it be handled before the wait ends.
+  timer = setTimeout(() => {
+    timer = setTimeout(runWaitingKeys)
+  }, wordPace)
+}
+
+/**
+ * Whether the key may begin a word, and would do something that can't be taken back with the selected lines.
+ * Elsewhere only quiet commands wait, and all of them behind a text.
+ */
+const hasToWait = (letters: Letters, pressed: PressedKey, event: KeyboardEvent): boolean => {
+  const { on, does, endsSequence } = pressed
+  const onPage = singleKeyShortcutId(event, "page")
+  if (on === "lines") {
+    const onLines = singleKeyShortcutId(event, "selection")
+    const isHarmless = does && !(onLines === "selTodo" && areTasksSelected())
+    return waiting.length > 0 || endsSequence || (!isHarmless && (onLines ?? onPage) !== null)
+  }
+  if (!onPage || endsSequence || on === "text" || on === "own" || opensField.has(onPage))
+    return false
+  return letters.isWriting || quietCommands.has(onPage)
+}
+
+const stop = (event: KeyboardEvent): void => {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
+/** What the pressed key did. Its repeats go on with that, but commands that have led into a text write nothing. */
+let held: "writes" | "runs" | "nothing" = "writes"
+
+const onRepeat = (event: KeyboardEvent): void => {
+  if (held === "nothing" || (held === "runs" && isInText(event.target))) stop(event)
 }
 
 const onKey = (event: KeyboardEvent): void => {
-  const { key, target, timeStamp, repeat } = event
-  if (modifiers.has(key) || isWaitingKey()) return
-  const pressed: PressedKey = {
-    key,
-    time: timeStamp,
-    on: placeOfKey(target),
-    isCombination: isCombination(event),
-    endsSequence: endsSequence(event),
-    isStep: selectsNextLine(event),
+  const { key, target, timeStamp: time } = event
+  if (modifiers.has(key) || isGivenNow) return
+  if (event.repeat) {
+    onRepeat(event)
+    return
   }
   const letters = currentLetters()
-  const overLines = repeat ? "" : wordOverLines(letters, pressed)
+  const isCombined = isCombination(event)
+  // The command of the first letter may have put the caret into a line.
+  const isOverLines = keysBefore(letters, time)[0]?.on === "lines" && isTextKey(key) && !isCombined
+  const place = placeOfKey(target)
+  const pressed: PressedKey = {
+    key,
+    time,
+    on: isOverLines ? "lines" : place,
+    isCombination: isCombined,
+    endsSequence: endsSequence(event),
+    does: effectOnLines(event),
+  }
   // After Escape, a blank goes on with the text, where it would scroll the page otherwise.
-  const isBack =
-    !overLines &&
-    key === " " &&
-    pressed.on === "lines" &&
-    !pressed.isCombination &&
-    goOnInUnchosen(outlineStore.getState().selection)
-  const isHeldBack = Boolean(overLines) || isBack || isStray(letters, pressed)
-  if (isHeldBack) {
-    event.stopImmediatePropagation()
-    dropWaitingKeys()
+  const isBack = place === "lines" && key === " " && !isCombined && !isOverLines && goOnInUnchosen()
+  if (isBack || isInWord(letters, pressed)) {
+    clearTimeout(timer)
+    waiting = []
     endSequence()
-    if (overLines) replaceLinesByText(overLines)
-    else if (pressed.on === "lines" && isTextKey(key)) writeInSelected()
+    if (isOverLines) replaceLinesByText(letters.run.map(letter => letter.key).join(""))
+    else if (place === "lines" && !isBack) writeInSelected()
+    // If a text has the focus by now, the browser writes the letter there.
+    const isWritten = isInText(document.activeElement)
+    held = isWritten ? "writes" : "nothing"
+    hearKey(isWritten ? { ...pressed, on: "text" } : pressed)
+    if (isWritten) event.stopImmediatePropagation()
+    else stop(event)
+    return
   }
-  // If a text has the focus by now, the browser writes the letter there.
-  const isWritten = isHeldBack && isInText(document.activeElement)
-  if (isHeldBack && !isWritten) event.preventDefault()
-  const isRepeated = repeat && pressed.on === "lines"
-  if (!isRepeated) hearKey(isWritten ? { ...pressed, on: "text" } : pressed)
-  if (isHeldBack || isRepeated) return
-  const { onLines } = currentLetters()
-  if (!onLines.length) runWaitingKeys()
-  const isDelayed = onLines.length
-    ? delayCommand(event, onLines.length === 1)
-    : delayFirstLetter(letters, pressed, event)
-  if (isDelayed) {
-    event.preventDefault()
-    event.stopImmediatePropagation()
-  }
+  hearKey(pressed)
+  held = pressed.on === "text" || isCombined || !isTextKey(key) ? "writes" : "runs"
+  const { run } = currentLetters()
+  if (run.length < 2) runWaitingKeys()
+  if (run.length === 1) rememberLines()
+  if (hasToWait(letters, pressed, event)) {
+    stop(event)
+    keepWaiting(event)
+  } else if (isOverLines && place === "text") stop(event)
 }
 
 /** Must be installed before all other listeners for letters. */

@@ -1,13 +1,6 @@
 import { expect, test } from "vitest"
 import { createRandom } from "../../../harness/random.ts"
-import {
-  isStray,
-  type Letters,
-  lettersAfter,
-  noLetters,
-  type PressedKey,
-  wordOverLines,
-} from "./letters.ts"
+import { isInWord, type Letters, lettersAfter, noLetters, type PressedKey } from "./letters.ts"
 
 const keyOn = (on: PressedKey["on"], key: string, time = 0): PressedKey => ({
   key,
@@ -15,7 +8,14 @@ const keyOn = (on: PressedKey["on"], key: string, time = 0): PressedKey => ({
   on,
   isCombination: false,
   endsSequence: false,
-  isStep: on === "lines" && "jk".includes(key),
+  does:
+    on !== "lines"
+      ? undefined
+      : "jk".includes(key)
+        ? "steps"
+        : "dthf".includes(key)
+          ? "changesLines"
+          : undefined,
 })
 
 /** The keys that act as commands when they are typed outside of any text, `pause` apart. */
@@ -24,7 +24,7 @@ const commandsOf = (keys: string, pause: number, start: Letters = noLetters): st
   let done = ""
   for (const [index, key] of [...keys].entries()) {
     const pressed = keyOn("nothing", key, index * pause)
-    if (!isStray(letters, pressed)) done += key
+    if (!isInWord(letters, pressed)) done += key
     letters = lettersAfter(letters, pressed)
   }
   return done
@@ -34,7 +34,7 @@ const wrote = lettersAfter(noLetters, keyOn("text", "a"))
 
 test.each([
   ["a word gives one command at the most", "dad had a map", 80, "d"],
-  ["single keys act at once", "ast", 300, "ast"],
+  ["single keys act at once", "ast", 400, "ast"],
   ["the same key again counts", ",,,", 60, ",,,"],
 ])("%s", (_, keys, pause, commands) => {
   expect(commandsOf(keys, pause)).toBe(commands)
@@ -49,18 +49,16 @@ test("the first letter waits only behind a text", () => {
   expect(after(keyOn("text", "Tab"))).toBe(false)
 })
 
-/**
- * The text that replaces selected lines when keys are typed over them, or the
- * commands that the keys give.
- */
-const typedOver = (keys: string, pause: number, first: PressedKey["on"] = "lines"): string => {
+/** The text that replaces selected lines when keys are typed over them, or the commands that the keys give. */
+const typedOver = (keys: string, pause: number): string => {
   let letters = noLetters
   let done = ""
   for (const [index, key] of [...keys].entries()) {
-    // Once the lines are deleted, the caret is in the line above them.
-    const pressed = keyOn(index ? first : "lines", key, index * pause)
-    const word = wordOverLines(letters, pressed)
-    if (word) return word + keys.slice(index)
+    const pressed = {
+      ...keyOn("lines", key, index * pause),
+      endsSequence: keys[index - 1] === "g" && "jrt".includes(key),
+    }
+    if (isInWord(letters, pressed)) return keys
     done += `<${key}>`
     letters = lettersAfter(letters, pressed)
   }
@@ -68,15 +66,16 @@ const typedOver = (keys: string, pause: number, first: PressedKey["on"] = "lines
 }
 
 test.each([
-  ["a word takes their place", "dawn broke", 80, "lines", "dawn broke"],
-  ["so does one whose first letter has deleted them", "dawn", 80, "text", "dawn"],
-  ["or that begins with the same letter twice", "oops", 80, "lines", "oops"],
-  ["or with a step", "just", 80, "lines", "just"],
-  ["or is one letter long", "a dog", 80, "lines", "a dog"],
-  ["single keys are commands", "dth", 300, "lines", "<d><t><h>"],
-  ["steps are taken in a row, and then something is done", "jjkd", 80, "lines", "<j><j><k><d>"],
-] as const)("over selected lines %s", (_, keys, pause, on, result) => {
-  expect(typedOver(keys, pause, on)).toBe(result)
+  ["a word takes their place", "just|ok|km|tja|great|jk rowling|oops|xx, no|a dog|j so", true],
+  ["the same letter again is a command", "ddd|oo", false],
+  ["so is one of two keys", "gj|gt", false],
+  ["and steps are, with the keys between and behind them", "jjkd|jjo|tjtj|jt", false],
+])("over selected lines %s", (_, typed, isWord) => {
+  for (const keys of typed.split("|")) {
+    const commands = [...keys].map(key => `<${key}>`).join("")
+    expect(typedOver(keys, 399)).toBe(isWord ? keys : commands)
+    expect(typedOver(keys, 400)).toBe(commands)
+  }
 })
 
 test("whoever writes deletes no line that has been selected by itself", () => {
@@ -86,12 +85,11 @@ test("whoever writes deletes no line that has been selected by itself", () => {
     let isWriting = false
     let time = 0
     for (let step = 0; step < 30; step++) {
-      time += random.pick([60, 400])
+      time += random.pick([60, 500])
       const on = random.pick(["text", "nothing", "control", "lines"] as const)
       const pressed = keyOn(on, random.pick([..."sadx ", "Escape"]), time)
-      if (on === "lines" && pressed.key.length === 1) {
-        expect(isStray(letters, pressed)).toBe(isWriting)
-      }
+      const isMeant = on === "lines" && isWriting && pressed.key.length === 1
+      if (isMeant) expect(isInWord(letters, pressed)).toBe(true)
       if (pressed.key === "Escape") isWriting = false
       else if (on !== "lines") isWriting = on === "text"
       letters = lettersAfter(letters, pressed)

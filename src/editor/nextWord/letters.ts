@@ -1,6 +1,6 @@
 /**
- * Letters that are pressed where no caret stands. One alone is a command, but letters at the pace of a word
- * are a word that has missed its text: they run no commands. Over selected lines they take the place of these.
+ * Letters that follow each other within 400 ms are one word, and a letter alone is a command. Over selected lines
+ * the word takes their place; where no text is, it runs no commands.
  */
 
 export interface Letters {
@@ -9,13 +9,12 @@ export interface Letters {
    * letters go into a line there; elsewhere the first letter waits until it is clear that no word follows.
    */
   readonly isWriting: boolean
-  /** The last key that didn't go into a text. */
-  readonly last: { readonly key: string; readonly time: number; readonly isStray: boolean } | null
-  /** Letters that came in quick succession on selected lines: commands, unless they turn out to be a word. */
-  readonly onLines: readonly PressedKey[]
+  /** The last keys outside of a text, each within the pace of a word. */
+  readonly run: readonly PressedKey[]
+  readonly isWord: boolean
 }
 
-export const noLetters: Letters = { isWriting: false, last: null, onLines: [] }
+export const noLetters: Letters = { isWriting: false, run: [], isWord: false }
 
 export interface PressedKey {
   readonly key: string
@@ -28,61 +27,45 @@ export interface PressedKey {
   readonly isCombination: boolean
   /** The key completes a command of two keys. */
   readonly endsSequence: boolean
-  /** The key selects the next line, which users often do several times in a row. */
-  readonly isStep: boolean
+  /** What a command for selected lines does, if it does no more than that. */
+  readonly does?: "steps" | "changesLines" | undefined
 }
 
-/** Keys that follow each other faster than this are a word, and not two commands. */
-export const wordPace = 250
+/** In milliseconds. */
+export const wordPace = 400
 
 export const isTextKey = (key: string): boolean => key.length === 1 || key === "Dead"
 
-const isLetter = (key: string): boolean => isTextKey(key) && key !== " "
+const isLetter = (key: string): boolean => key.length === 1 && key !== " "
 
-/** Keys that belong to a word when they follow its letters. */
+/** Keys that belong to a word when they follow its letters where no text is. */
 const goesWithWords = ({ key, on }: PressedKey): boolean =>
-  [" ", "Backspace", "Delete"].includes(key) || (key === "Enter" && on === "control")
+  on !== "lines" && (["Backspace", "Delete"].includes(key) || (key === "Enter" && on === "control"))
 
-/** Whether the key follows another letter at the pace of a word. The same key again is a repeated command. */
-const isInWord = ({ last }: Letters, { key, time, endsSequence }: PressedKey): boolean => {
-  if (!last || endsSequence || time - last.time >= wordPace) return false
-  return last.isStray || (isLetter(last.key) && last.key !== key)
-}
+/** The keys that one of this time follows at the pace of a word. */
+export const keysBefore = ({ run }: Letters, time: number): readonly PressedKey[] =>
+  time - (run.at(-1)?.time ?? Number.NEGATIVE_INFINITY) < wordPace ? run : []
 
 /**
- * The letters on selected lines that this key follows at the pace of a word. A word
- * never begins with two steps.
+ * One may press the same letter again, a command of two keys, or steps through the lines with another command
+ * between and behind them.
  */
-const lettersBefore = (
-  { onLines }: Letters,
-  { time, isStep }: PressedKey,
-): readonly PressedKey[] => {
-  const isQuick = time - (onLines.at(-1)?.time ?? Number.NEGATIVE_INFINITY) < wordPace
-  const areSteps = onLines.length > 1 && onLines.every(letter => letter.isStep)
-  return isQuick && (isStep || !areSteps) ? onLines : []
-}
-
-/**
- * The letters that were typed over selected lines, once this key shows that they are a word. They may
- * include a command that has led into a text.
- */
-export const wordOverLines = (letters: Letters, pressed: PressedKey): string => {
-  const { key, on, isCombination, endsSequence, isStep } = pressed
-  const before = lettersBefore(letters, pressed)
-  const [first] = before
-  if (!first || isCombination || !isTextKey(key) || (endsSequence && before.length === 1)) return ""
-  const isRow = before.every(letter => letter.key === key) || (first.isStep && isStep)
-  return isRow && on !== "text" ? "" : before.map(letter => letter.key).join("")
+const areCommands = (keys: readonly PressedKey[]): boolean => {
+  const others = keys.filter(({ does }) => does !== "steps")
+  const steps = keys.length - others.length
+  if (keys.length === 2 && keys[1]!.endsSequence) return true
+  if (others.some(({ key }) => key !== others[0]!.key)) return false
+  return steps !== 1 || others[0]?.does === "changesLines"
 }
 
 /** Whether the key belongs to a word for which no caret stands anywhere. It must run no command then. */
-export const isStray = (letters: Letters, pressed: PressedKey): boolean => {
+export const isInWord = (letters: Letters, pressed: PressedKey): boolean => {
   const { key, on, isCombination } = pressed
   if (isCombination || on === "text" || on === "own") return false
-  if (on !== "lines") return (isLetter(key) || goesWithWords(pressed)) && isInWord(letters, pressed)
-  // A blank counts too, since it would scroll the page. Other keys only go with the letters before.
-  const goesOn = goesWithWords(pressed) && Boolean(letters.last?.isStray)
-  return letters.isWriting && (isTextKey(key) || goesOn)
+  if (on === "lines" && letters.isWriting) return isTextKey(key)
+  const before = keysBefore(letters, pressed.time)
+  if (!before.length || !(isTextKey(key) || goesWithWords(pressed))) return false
+  return letters.isWord || !isLetter(key) || !areCommands([...before, pressed])
 }
 
 export const lettersAfter = (letters: Letters, pressed: PressedKey): Letters => {
@@ -93,9 +76,10 @@ export const lettersAfter = (letters: Letters, pressed: PressedKey): Letters => 
   // A combination may select lines, on which letters are commands.
   if (on === "text") return { ...noLetters, isWriting: key === "Tab" ? isWriting : !isCombination }
   if (isCombination) return { ...noLetters, isWriting }
+  const isWord = isInWord(letters, pressed)
   return {
     isWriting: isWriting && (on === "lines" || on === "own"),
-    onLines: on === "lines" && isLetter(key) ? [...lettersBefore(letters, pressed), pressed] : [],
-    last: { key, time, isStray: isStray(letters, pressed) },
+    isWord,
+    run: isWord || isLetter(key) ? [...keysBefore(letters, time), pressed] : [],
   }
 }

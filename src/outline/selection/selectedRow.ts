@@ -14,7 +14,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTaskClosed, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { blockWords } from "../kinds/blockWords.ts"
-import { composeOverLines } from "./wordsOverLines.ts"
+import { composeOverLines } from "./composeOverLines.ts"
 
 const names: Readonly<Record<Exclude<BlockKind, TextStyle>, MessageKey>> = {
   h1: "blockMenu.heading1",

@@ -26,7 +26,7 @@ import { widenSelectAll } from "#model/blocks/treeSelection.ts"
 import { holdsCaret, lineToWriteIn } from "#model/ops/blockContent.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
-import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { blockMenuStore } from "../menu/menuContext.ts"
 import { enterHandlerFor, toggleTaskLinks } from "../state/blockRegistries.ts"
@@ -236,29 +236,14 @@ const actionOf = (event: KeyboardEvent): Action | null => {
   return !alt && Object.hasOwn(keys, held) ? keys[held]! : null
 }
 
-/**
- * If the key is still held after its command has put the caret into a text, its repeats must not be
- * typed there.
- */
-const holdBackRepeats = ({ code }: KeyboardEvent): void => {
-  const release = onKeyLayer("first", event => {
-    if (!event.repeat || event.code !== code) return release()
-    event.preventDefault()
-    event.stopPropagation()
-  })
-}
-
 /** Returns whether the key was one for the selected blocks. */
 export const handleSelectionKey = (event: KeyboardEvent): boolean => {
   const selected = isComposingKey(event) ? null : selectedBlocks()
   if (!selected) return false
   const command = handledShortcutId(event)
   if (command) return runOutlineCommand(command, selected.pane.pane)
-  const single = sequencePending() ? null : singleKeyShortcutId(event, "selection")
-  if (single && runSelectionCommand(single, selected, event.repeat)) {
-    if (!selectedBlocks()) holdBackRepeats(event)
-    return true
-  }
+  const single = sequencePending(event.timeStamp) ? null : singleKeyShortcutId(event, "selection")
+  if (single && runSelectionCommand(single, selected, event.repeat)) return true
   const action = actionOf(event)
   action?.(selected)
   return action !== null

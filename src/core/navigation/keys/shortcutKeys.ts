@@ -116,7 +116,7 @@ let sequenceDeadline = 0
 let sequenceStart = ""
 
 /** Whether a sequence waits for its second key. Single keys are no commands for the selection then. */
-export const sequencePending = (now = Date.now()): boolean => now < sequenceDeadline
+export const sequencePending = (now: number): boolean => now < sequenceDeadline
 
 /** For a key between the two, which belongs to a word. */
 export const endSequence = (): void => {
@@ -136,7 +136,7 @@ export const endsSequence = (event: KeyboardEvent): boolean => {
   const platform = currentPlatform()
   const isCompleted = isCompletedBy(event, sequenceStart, platform)
   return (
-    sequencePending() &&
+    sequencePending(event.timeStamp) &&
     commandRows.some(([, row]) => sequenceSteps(row, platform).some(isCompleted))
   )
 }
@@ -160,7 +160,7 @@ export const createSequenceTracker = (): SequenceTracker => {
   }
   return {
     reset,
-    press: (event, context, platform = currentPlatform(), now = Date.now()) => {
+    press: (event, context, platform = currentPlatform(), now = event.timeStamp) => {
       const begun = sequencePending(now) ? first : null
       reset()
       const { name, ctrl, alt, meta } = pressedKey(event, platform)

@@ -1,0 +1,145 @@
+/** Whoever selects lines and types has the whole word in their place, and the lines back by one undo. */
+import { setTimeout } from "node:timers/promises"
+import type { CDPSession, Page } from "playwright-core"
+import { afterAll, beforeAll, expect, test } from "vitest"
+import { createRandom, type Random } from "../harness/random.ts"
+import { openApp, outline, type TestApp } from "./browser.ts"
+import { press } from "./fastHand.ts"
+import { shareDevice } from "./seedNotes.ts"
+
+/** Set these to test for longer, or to repeat a failed run. */
+const { WORDS = 15, SEED = 7106 } = process.env
+
+let app: TestApp
+beforeAll(async () => {
+  app = await openApp()
+})
+afterAll(() => app.close())
+
+const showNotes = shareDevice(() => app, { viewport: { width: 1280, height: 900 } })
+
+const plan = ["a", "b", "c", "d", "e"]
+
+/** Their first letters are commands that answer at once, that wait, that need two keys, and none. */
+const words = [
+  ..."Goats|Dusk fell|did you know|just|Kind words|km|ok|Tja|the end|oops|great|gate|Zoo|copy|more".split(
+    "|",
+  ),
+  ..."open|a new day|xx, no|40 eggs|2 l milk|Fox|high|red|jk ok|Oxen|JavaScript|zz top|thread".split(
+    "|",
+  ),
+]
+
+const row = (page: Page, text: string) =>
+  page.locator(`${outline} [data-block-text]`).filter({ hasText: new RegExp(`^${text}$`) })
+
+const selections: Readonly<
+  Record<string, (page: Page, from: string, to: string, count: number) => Promise<unknown>>
+> = {
+  "dragged over": async (page, from, to) => {
+    const first = (await row(page, from).boundingBox())!
+    const last = (await row(page, to).boundingBox())!
+    await page.mouse.move(first.x + 4, first.y + first.height / 2)
+    await page.mouse.down()
+    await page.mouse.move(last.x + 3, last.y + last.height / 2, { steps: 4 })
+    await page.mouse.up()
+  },
+  "by keys": async (page, from, _, count) => {
+    await row(page, from).click()
+    // Escape only lets go of the line, and the arrows choose one.
+    const steps = from === plan.at(-1) ? ["ArrowUp", "ArrowDown"] : ["ArrowDown", "ArrowUp"]
+    for (const key of ["Escape", ...steps]) await page.keyboard.press(key)
+    for (let more = 1; more < count; more++) await page.keyboard.press("Shift+ArrowDown")
+  },
+  "by Shift and a press": async (page, from, to) => {
+    await row(page, from).click()
+    await row(page, to).click({ modifiers: ["Shift"] })
+  },
+}
+
+/** Types with these pauses as the page sees them, while it may be busy with the keys before. */
+const typeSlowly = async (devtools: CDPSession, text: string, pauses: readonly number[]) => {
+  let time = Date.now()
+  const sent: Promise<unknown>[] = []
+  for (const [index, key] of [...text].entries()) {
+    time += pauses[index]!
+    await setTimeout(Math.max(time - Date.now(), 0))
+    sent.push(...press(devtools, key, time))
+  }
+  await Promise.all(sent)
+}
+
+const look = (page: Page) =>
+  page.evaluate(() => [
+    location.hash,
+    document.documentElement.className,
+    document.querySelectorAll('[role="dialog"], [role="menu"], [data-right-panel]').length,
+    document.querySelector('[data-slot="sidebar"]')?.getAttribute("data-state"),
+    document.querySelectorAll("[data-sidebar-favorite]").length,
+  ])
+
+const linesOf = (page: Page) => page.locator(`${outline} [data-block-text]`).allInnerTexts()
+
+const linesWithIds = (page: Page) =>
+  page
+    .locator(`${outline} [data-block-id]`)
+    .evaluateAll(blocks =>
+      blocks.map(block => [block.getAttribute("data-block-id"), block.textContent]),
+    )
+
+/** Returns what went wrong, or null. */
+const writeOverLines = async (page: Page, devtools: CDPSession, random: Random) => {
+  const from = random.below(plan.length)
+  const way = random.pick(Object.keys(selections))
+  // The mouse selects the text of a line alone.
+  const least = way === "by keys" ? 1 : 2
+  if (from + least > plan.length) return null
+  const count = least + random.below(plan.length - from - least + 1)
+  const selected = plan.slice(from, from + count)
+  const before = [await look(page), await linesWithIds(page)]
+  await selections[way]!(page, selected[0]!, selected.at(-1)!, count)
+  const isSelected = () => page.locator("[data-selected]").allInnerTexts()
+  await expect.poll(isSelected).toEqual(selected)
+  const word = random.pick(words)
+  const pauses = [...word].map(() => random.below(400))
+  await typeSlowly(devtools, word, pauses)
+  const told = `"${word}" over ${selected.join("")}, ${way}, with pauses of ${pauses.join(" ")}`
+  const after = [...plan.slice(0, from), word, ...plan.slice(from + count)]
+  // What still waits would run now.
+  await setTimeout(700)
+  const lines = await linesOf(page)
+  const isWhole = lines.join("|") === after.join("|")
+  const isSame = JSON.stringify(await look(page)) === JSON.stringify(before[0])
+  if (!isWhole || !isSame) return `${told}, left ${lines.join("|")} at ${(await look(page)).join()}`
+  await page.keyboard.press("Control+z")
+  const back = [await look(page), await linesWithIds(page)]
+  await page.keyboard.press("Escape")
+  return JSON.stringify(back) === JSON.stringify(before)
+    ? null
+    : `${told}, came back as ${JSON.stringify(back)}`
+}
+
+test("words typed at any pace on a slow machine are whole, and one undo takes them back", {
+  timeout: 3_600_000,
+}, async () => {
+  const random = createRandom(Number(SEED))
+  const faults: string[] = []
+  for (let done = 0; done < Number(WORDS); done++) {
+    const { page, device } = await showNotes([{ title: "Plan", lines: plan }])
+    const devtools = await device.newCDPSession(page)
+    await devtools.send("Emulation.setCPUThrottlingRate", { rate: 6 })
+    let fault: string | null = null
+    while (done < Number(WORDS) && !fault) {
+      fault = await writeOverLines(page, devtools, random)
+      done++
+    }
+    await devtools.send("Emulation.setCPUThrottlingRate", { rate: 1 })
+    await devtools.detach()
+    if (fault) {
+      faults.push(fault)
+      await page.keyboard.press("Escape")
+      await page.keyboard.press("Escape")
+    }
+  }
+  expect(faults).toEqual([])
+})
