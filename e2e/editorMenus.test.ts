@@ -270,6 +270,17 @@ test.each([
   expect(second!.content).toEqual([{ type: "text", text: "next" }])
 })
 
+test("a line within a block begins as any other", async () => {
+  await type("one")
+  await press("Shift+Enter")
+  await type("/today")
+  await press("Enter", "Shift+Enter")
+  await type("、h2")
+  await press("Enter")
+  expect(await written()).toMatch(/^one\n<[\d-]+>\n$/)
+  expect((await playground.read())[0]!.kind).toBe("h2")
+})
+
 test("behind a word the arrow keys choose a command", async () => {
   await type("截止：/今天")
   await press("ArrowDown", "Enter")

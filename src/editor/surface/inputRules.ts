@@ -41,7 +41,8 @@ export const writtenText = (doc: Node, caret: number): string => {
   let text = ""
   doc.firstChild!.forEach(node => {
     const isText = node.isText && !code.isInSet(node.marks)
-    text += isText ? node.text : objectCharacter.repeat(node.nodeSize)
+    if (node.type.name === "hardBreak") text += "\n"
+    else text += isText ? node.text : objectCharacter.repeat(node.nodeSize)
   })
   return text.slice(0, caret - textStart)
 }
@@ -165,8 +166,8 @@ const linkRule: InputRule = (change, text) => {
 // Addresses
 
 /** What follows an address that was typed to its end. */
-export const addressEnds = /[\s，。；！？、]/
-/** A line break or a link to a note also ends a word. */
+const addressEnds = /[\s，。；！？、]/
+/** A link to a note also ends a word. */
 const wordEdge = new RegExp(`[\\s${objectCharacter}]`)
 const sentenceEnd = /^[.,;:!?…)\]}>"'”’）】」』》]*$/
 

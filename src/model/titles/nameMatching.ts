@@ -15,7 +15,7 @@ import { rankByParentPath } from "./titlePaths.ts"
 /** How a name has the typed text, the closest first. Accents only count between names that are else the same. */
 const closeness = { called: 0, calledPlainly: 1, begins: 2, contains: 3, words: 4 } as const
 
-export interface NameMatch {
+interface NameMatch {
   /** Its place in the order, from 0 on. */
   readonly rank: number
   /** The name, unless it is the title. */

@@ -16,7 +16,7 @@ export const aliasesOf = (object: Pick<ObjectRecord, "properties">): readonly st
     : aliases.filter(alias => typeof alias === "string")
 }
 
-export interface NameKeys {
+interface NameKeys {
   readonly title: string
   /** One key for each of `aliasesOf`. */
   readonly aliases: readonly string[]
