@@ -132,3 +132,48 @@ test("the way back from a hit leads to the same place of a list, and to what was
   await cards.nth(46).waitFor()
   await visitAndReturn(45)
 })
+
+test("in a note one goes on where something was found, and replaces only what was typed exactly", async () => {
+  const { page } = await showNotes([
+    {
+      title: "Letters",
+      lines: [
+        "An IC₅₀ of 3",
+        ...Array.from({ length: 200 }, (_, n) => `Line ${n}`),
+        'He “said” "no"',
+        { to: "Say" },
+        "They say so",
+      ],
+    },
+    { title: "Say" },
+  ])
+  const bar = page.locator("[data-note-find-bar]")
+  const field = bar.getByPlaceholder("Find")
+  const count = bar.locator("[data-find-count]")
+  const last = page.locator(outline).getByText("They say so")
+  await page.locator(outline).getByText("An IC₅₀").click()
+  await page.keyboard.press("Control+f")
+  await field.fill("ic50")
+  await expect.poll(() => count.innerText()).toBe("1 of 1")
+  await field.fill("they say")
+  await last.waitFor()
+  await expect.poll(() => last.boundingBox().then(box => box!.y)).toBeLessThan(700)
+  const top = (await last.boundingBox())!.y
+  await page.keyboard.press("Escape")
+  await page.keyboard.type("!")
+  const written = page.locator(outline).getByText("They say! so")
+  expect(Math.abs((await written.boundingBox())!.y - top)).toBeLessThan(3)
+
+  await page.keyboard.press("Control+h")
+  await field.fill('"')
+  await expect.poll(() => count.innerText()).toBe("1 of 2")
+  await bar.getByPlaceholder("Replace").fill("'")
+  await bar.getByRole("button", { name: "Replace all" }).click()
+  await page.locator(outline).getByText("He “said” 'no'").waitFor()
+  await field.fill("say")
+  await bar.getByPlaceholder("Replace").fill("tell")
+  await bar.getByRole("button", { name: "Replace all" }).click()
+  await page.getByText("1 match replaced. Left in links: 1").waitFor()
+  await page.locator(outline).getByText("They tell! so").waitFor()
+  await page.keyboard.press("Escape")
+})

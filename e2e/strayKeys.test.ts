@@ -308,13 +308,13 @@ test("whoever has looked aside from a line goes on in it", async () => {
   }
 })
 
-test("whoever has searched the note, or made a task of a line, goes on in the line", async () => {
+test("whoever has found nothing in the note, or made a task of a line, goes on in the line", async () => {
   await go(`/o/${ids.Elsewhere}`)
   await page.locator(outline).getByText("A line").waitFor()
   const bar = page.locator("[data-note-find-bar]")
   const close = () => bar.getByRole("button", { name: "Close" }).click()
   for (const leave of [() => page.keyboard.press("Escape"), close]) {
-    for (const query of ["", "snow"]) {
+    for (const query of ["", "hail"]) {
       await writeLine(page, "It snows")
       await page.keyboard.press("Control+f")
       await bar.waitFor()

@@ -1,9 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react"
 import { objectCharacter } from "#model/content/contentText.ts"
 import type { FindMention } from "#model/find/mentions.ts"
-import { searchTerms } from "#model/find/searchTerms.ts"
-import { escapePattern, typedPattern } from "#model/find/typedPattern.ts"
-import { searchKey, withoutAccents } from "#model/titles/titleKeys.ts"
+import { placesIn, plainKey, searchTerms, type TextSpan } from "#model/find/searchTerms.ts"
 import { dimTitlePrefix } from "#model/titles/titlePaths.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { highlightText, textHighlights } from "#shared/lib/textHighlights.ts"
@@ -11,31 +9,20 @@ import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 
 // Finds the places of a query in a text, and the part of the text around the first one
 
-type TextRange = readonly [start: number, end: number]
-
 interface TextSegment {
   readonly text: string
   readonly hit: boolean
 }
 
-const patternRanges = (text: string, pattern: string): TextRange[] =>
-  Array.from(text.matchAll(new RegExp(pattern, "giu")), ({ index, 0: found }) => [
-    index,
-    index + found.length,
-  ])
+const withoutBlanks = (text: string): string => plainKey(text).replaceAll(" ", "")
 
-/**
- * Finds the query in the text, with or without accents. If it doesn't occur, blanks between its letters are
- * allowed, since web pages sometimes have them.
- */
-const findOccurrences = (text: string, needle: string): TextRange[] => {
-  const ranges = patternRanges(text, typedPattern(withoutAccents(needle), true))
-  if (ranges.length) return ranges
-  const letters = [...needle.replace(/\s+/g, "")]
-  return letters.length ? patternRanges(text, letters.map(escapePattern).join("\\s*")) : []
+/** If the needle doesn't occur, blanks between its letters are allowed, since web pages sometimes have them. */
+const findOccurrences = (text: string, needle: string): TextSpan[] => {
+  const found = [...placesIn(text)(needle)]
+  return found.length ? found : [...placesIn(text, withoutBlanks)(needle)]
 }
 
-const merged = (ranges: readonly TextRange[]): TextRange[] => {
+const merged = (ranges: readonly TextSpan[]): TextSpan[] => {
   const result: [number, number][] = []
   for (const [start, end] of [...ranges].sort((a, b) => a[0] - b[0] || b[1] - a[1])) {
     const last = result.at(-1)
@@ -46,13 +33,10 @@ const merged = (ranges: readonly TextRange[]): TextRange[] => {
 }
 
 /** The places of the whole query. If it doesn't occur, those of each of its words and phrases. */
-export const matchRanges = (text: string, query: string): TextRange[] => {
-  const needle = searchKey(query.trim())
-  if (!needle) return []
-  const whole = findOccurrences(text, needle)
+export const matchRanges = (text: string, query: string): TextSpan[] => {
+  const whole = findOccurrences(text, query.trim())
   if (whole.length) return whole
-  const terms = searchTerms(query).filter(term => term.text !== needle)
-  return merged(terms.flatMap(term => findOccurrences(text, term.text)))
+  return merged(searchTerms(query).flatMap(({ plain }) => findOccurrences(text, plain)))
 }
 
 export const hitSnippet = (text: string, query: string, context = 16): TextSegment[] => {

@@ -11,10 +11,9 @@ import type { ServerHit } from "#data/api/readEndpoints.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { normalizePart, type ObjectPart, objectParts, treeKey } from "#model/blocks/block.ts"
 import { createLineSearch, searchableText } from "#model/find/lineSearch.ts"
-import { searchTerms } from "#model/find/searchTerms.ts"
+import { plainKey, searchTerms } from "#model/find/searchTerms.ts"
 import { blockSearchText } from "#model/links/mediaFiles.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { plainKey } from "#model/titles/titleKeys.ts"
 
 export interface PaletteHit {
   readonly blockId: string
@@ -123,7 +122,8 @@ export const usePaletteBlockHits = (text: string): PaletteHits => {
   if (!query) return { ...nothing, hurry }
   if (found.query === query) return { ...found, hurry }
   // Until the new answer arrives, the old hits that may still match are shown.
-  const words = searchTerms(query).map(term => plainKey(term.text))
-  const mayMatch = ({ text }: PaletteHit) => words.some(word => plainKey(text).includes(word))
+  const terms = searchTerms(query)
+  const mayMatch = ({ text }: PaletteHit) =>
+    terms.some(({ plain }) => plainKey(text).includes(plain))
   return { hits: found.hits.filter(mayMatch), failure: null, isSearching: true, hurry }
 }

@@ -1,6 +1,6 @@
 /** Evaluates a view in memory: it selects objects, sorts them and puts them into groups. */
 
-import { plainTextFinder } from "#model/find/searchTerms.ts"
+import { plainKey, plainTextFinder } from "#model/find/searchTerms.ts"
 import { notesPageOf } from "#model/objects/builtinClasses.ts"
 import { customProperties, installedClasses } from "#model/objects/classRegistry.ts"
 import { cacheLast } from "#model/objects/objectGroups.ts"
@@ -9,7 +9,6 @@ import { isObjectProperty, kindInfo } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, tagsOf } from "#model/objects/propertyValues.ts"
 import { nameMatcher } from "#model/titles/nameMatching.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
-import { plainKey } from "#model/titles/titleKeys.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { previewCountOf, type ViewLayout, viewLayouts } from "#model/views/viewLayouts.ts"
 import { matchesFilter, type QueryContext } from "./matchesFilter.ts"

@@ -18,3 +18,18 @@ test("lines on the device are found by all words, with or without accents, whole
   await data.trashObject(made!.id)
   expect(await found("小明")).toEqual([])
 })
+
+test("no line on the device is left out, however old it is and however its letters are written", async () => {
+  const { data } = await openDevice()
+  const old = ["an IC₅₀ of 3", "Třebíč"].map(line => ({ content: textToContent(line) }))
+  const bold = [
+    { type: "text" as const, text: "mor" },
+    { type: "text" as const, text: "ning", marks: [{ type: "bold" as const }] },
+  ]
+  await data.createTitled("Old", classIds.page, {}, { specs: [...old, { content: bold }] })
+  const specs = Array.from({ length: 2100 }, (_, n) => ({ content: textToContent(`Line ${n}`) }))
+  await data.createTitled("New", classIds.page, {}, { specs })
+  for (const query of ["IC50", "trebic", "morning"]) {
+    expect((await data.dataStore.searchDevice({ query, limit: 9 })).rows, query).toHaveLength(1)
+  }
+})

@@ -3,10 +3,9 @@ import { useMemo, useRef, useState } from "react"
 import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import type { ClickKeys } from "#core/navigation/links/linkClicks.tsx"
 import { plainClick } from "#core/navigation/links/textLinks.ts"
-import { plainTextFinder, plainTextRank } from "#model/find/searchTerms.ts"
+import { plainKey, plainTextFinder, plainTextRank } from "#model/find/searchTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
-import { plainKey } from "#model/titles/titleKeys.ts"
 import {
   CommandEmpty,
   CommandInput,

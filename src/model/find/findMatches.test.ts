@@ -4,64 +4,35 @@ import { treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { textToContent } from "../content/contentText.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
 import {
+  exactKey,
   type FindMatch,
   findInObject,
   findInOutline,
-  findInText,
   nextMatchIndex,
   type ReadLink,
 } from "./findMatches.ts"
+import { casedKey, placesIn, plainKey } from "./searchTerms.ts"
 
-test.each<[string, string, boolean, number[][]]>([
-  [
-    "abab",
-    "ab",
-    true,
-    [
-      [0, 2],
-      [2, 4],
-    ],
-  ],
-  ["aaa", "aa", true, [[0, 2]]],
-  [
-    "Über ü",
-    "ü",
-    false,
-    [
-      [0, 1],
-      [5, 6],
-    ],
-  ],
-  ["Über ü", "ü", true, [[5, 6]]],
+test.each<[text: string, query: string, matchCase: boolean, found: string[]]>([
+  ["abab", "ab", true, ["ab", "ab"]],
+  ["aaa", "aa", true, ["aa"]],
+  ["Über ü", "ü", false, ["Ü", "ü"]],
+  ["Über ü", "ü", true, ["ü"]],
   ["Straße", "SS", false, []],
-  ["İzmir foo", "FOO", false, [[6, 9]]],
-  ["a.c $& (x)", ".C $& (", false, [[1, 8]]],
-  ["a\ufffcb", "\ufffc", true, []],
-  [
-    "don’t and don't",
-    "don't",
-    true,
-    [
-      [0, 5],
-      [10, 15],
-    ],
-  ],
-  ["12\u00a0km", "12 km", true, [[0, 5]]],
-  ["Café", "cafe", false, []],
-  ["„Haus“", '"haus"', false, [[0, 6]]],
-  ["😀", "\ud83d", true, []],
-  [
-    "x".repeat(300_000),
-    "x".repeat(150_000),
-    false,
-    [
-      [0, 150_000],
-      [150_000, 300_000],
-    ],
-  ],
-])("in %.20j find %.20j", (text, query, matchCase, spans) => {
-  expect([...findInText(text, query, matchCase)]).toEqual(spans)
-})
+  ["İzmir foo", "FOO", false, ["foo"]],
+  ["a.c $& (x)", ".C $& (", false, [".c $& ("]],
+  ["don’t and don't", "don't", false, ["don't"]],
+  ["12\u00a0km, 12\tkm", "12 km", false, []],
+  ["Café, Cafe\u0301", "cafe", false, []],
+  ["Café, Cafe\u0301", "café", false, ["Café", "Cafe\u0301"]],
+  ["x".repeat(300_000), "x".repeat(150_000), false, ["x".repeat(150_000), "x".repeat(150_000)]],
+])(
+  "of %.20j, %.20j replaces only what was typed exactly (match case: %j)",
+  (text, query, matchCase, found) => {
+    const places = [...placesIn(text, exactKey(matchCase))(query)]
+    expect(places.map(([from, to]) => text.slice(from, to))).toEqual(found)
+  },
+)
 
 const line = (id: string, text: string, more?: Partial<BlockSpec>): BlockSpec => ({
   id,
@@ -87,8 +58,8 @@ test.each<[string, boolean, Partial<FindMatch>[]]>([
   ["#cafe!", false, [{ from: 21, to: 23, links: { start: 0, end: 0 } }]],
   ["naive", false, [{ from: 15, to: 20 }]],
   ["naïve", false, [{ from: 15, to: 20 }]],
-  ["nàive", false, []],
-  ["naive", true, []],
+  ["naive", true, [{ from: 15, to: 20 }]],
+  ["Naive", true, []],
   ["o", false, [{ from: 6, to: 7 }]],
 ])("%j is found as people read it (match case: %j)", (query, matchCase, found) => {
   const tree = treeFromSpecs([{ id: "a", content }], 1)
@@ -96,7 +67,7 @@ test.each<[string, boolean, Partial<FindMatch>[]]>([
     sign: attrs.id === "t" ? "#" : "",
     text: (type === "wikiLink" && attrs.label) || "",
   })
-  expect(findInOutline(tree, "notes", query, matchCase, null, read)).toEqual(
+  expect(findInOutline(tree, "notes", query, matchCase ? casedKey : plainKey, null, read)).toEqual(
     found.map(match => ({ part: "notes", blockId: "a", ...match })),
   )
 })
@@ -117,9 +88,13 @@ test("matches come in reading order, from cells and closed blocks too", () => {
   )
   const trees = { notes, agency: treeFromSpecs([line("g", "foo")], 1) }
   const places = (scope: string | null) =>
-    findInObject(trees, "foo", true, scope === null ? null : { part: "notes", scope }).map(
-      ({ part, blockId, cell, from }) =>
-        [part, blockId, cell?.join(), from].filter(x => x !== undefined).join(" "),
+    findInObject(
+      trees,
+      "foo",
+      exactKey(true),
+      scope === null ? null : { part: "notes", scope },
+    ).map(({ part, blockId, cell, from }) =>
+      [part, blockId, cell?.join(), from].filter(x => x !== undefined).join(" "),
     )
   expect(places(null)).toEqual([
     "agency g 0",

@@ -17,10 +17,8 @@ import type {
 } from "../content/inlineContent.ts"
 import { tableCellsOf } from "../kinds/table.ts"
 import { isTaskLinkBlock } from "../tasks/taskModel.ts"
-import { typedPattern } from "./typedPattern.ts"
-
-/** The text from `from` up to, not including, `to`. */
-export type TextSpan = readonly [from: number, to: number]
+import { nfc } from "../titles/titleKeys.ts"
+import { type KeyOf, lowerCase, placesIn, type TextSpan } from "./searchTerms.ts"
 
 export interface FindMatch {
   readonly part: ObjectPart
@@ -41,32 +39,9 @@ export interface MatchedLinks {
   readonly end: number
 }
 
-/** Yields one span at a time, so that the whole text isn't searched for the first match alone. */
-type FindSpans = (text: string) => Iterable<TextSpan>
-
-export function* findExactly(text: string, query: string): Generator<TextSpan> {
-  for (let from = text.indexOf(query); from >= 0; from = text.indexOf(query, from + query.length)) {
-    yield [from, from + query.length]
-  }
-}
-
-function* findPattern(text: string, pattern: RegExp): Generator<TextSpan> {
-  for (const { 0: found, index } of text.matchAll(pattern)) yield [index, index + found.length]
-}
-
-/** Engines refuse expressions of some ten thousand characters; such a query is pasted text. */
-const longestPattern = 2000
-
-/** `isLoose` also finds letters with accents for those typed without. */
-const spanFinder = (query: string, matchCase: boolean, isLoose = false): FindSpans => {
-  if (!query || query.includes(objectCharacter)) return () => []
-  if (query.length > longestPattern) return text => findExactly(text, query)
-  const pattern = new RegExp(typedPattern(query, isLoose && !matchCase), matchCase ? "gu" : "giu")
-  return text => findPattern(text, pattern)
-}
-
-export const findInText = (text: string, query: string, matchCase: boolean): Iterable<TextSpan> =>
-  spanFinder(query, matchCase)(text)
+/** Only exactly the typed signs are replaced. */
+export const exactKey = (matchCase: boolean): KeyOf =>
+  matchCase ? nfc : text => lowerCase(nfc(text))
 
 export const isSearchable = (kind: string | undefined): boolean => !kindCaps(kind).findSkip
 
@@ -83,7 +58,7 @@ type ContentMatch = Pick<FindMatch, "from" | "to" | "links">
 /** Finds what people read, in links and across their edges, too. */
 function* findAcrossLinks(
   content: InlineContent,
-  findSpans: FindSpans,
+  findSpans: (text: string) => Iterable<TextSpan>,
   readLink: ReadLink,
 ): Generator<ContentMatch> {
   /** The links by their places in the text as it is read. `offset` is that in the content. */
@@ -122,20 +97,18 @@ function* findAcrossLinks(
 
 const isLink = ({ type }: InlineNode): boolean => type === "wikiLink" || type === "blockRef"
 
-/**
- * The matches in an outline, in reading order. With `readLink` it is searched as people read it: in the
- * texts of links, too, and with accents that nobody has typed.
- */
+/** The matches in an outline, in reading order. With `readLink` the texts of links are searched, too. */
 export const findInOutline = (
   tree: TreeView,
   part: ObjectPart,
   query: string,
-  matchCase: boolean,
+  keyOf: KeyOf,
   scope: string | null = null,
   readLink?: ReadLink,
 ): FindMatch[] => {
-  if (!query || (scope !== null && !tree.blocks.has(scope))) return []
-  const findSpans = spanFinder(query, matchCase, readLink !== undefined)
+  if (query.includes(objectCharacter)) return []
+  if (scope !== null && !tree.blocks.has(scope)) return []
+  const findSpans = (text: string) => placesIn(text, keyOf)(query)
   function* findInContent(content: InlineContent): Generator<ContentMatch> {
     if (readLink && content.some(isLink)) yield* findAcrossLinks(content, findSpans, readLink)
     else for (const [from, to] of findSpans(contentPlainText(content))) yield { from, to }
@@ -161,14 +134,14 @@ export const findInOutline = (
 export const findInObject = (
   trees: Readonly<Partial<Record<ObjectPart, TreeView>>>,
   query: string,
-  matchCase: boolean,
+  keyOf: KeyOf,
   scope: { readonly part: ObjectPart; readonly scope: string } | null = null,
   readLink?: ReadLink,
 ): FindMatch[] => {
   const parts = scope ? [scope.part] : findPartOrder
   return parts.flatMap(part => {
     const tree = trees[part]
-    return tree ? findInOutline(tree, part, query, matchCase, scope?.scope, readLink) : []
+    return tree ? findInOutline(tree, part, query, keyOf, scope?.scope, readLink) : []
   })
 }
 

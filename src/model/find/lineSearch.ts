@@ -2,20 +2,21 @@
  * The search in the lines of notes. The server looks through all notes with it, and the device through
  * the open one, whose last words the server may not have.
  */
-import { searchKey, withoutAccents } from "../titles/titleKeys.ts"
-import { searchTerms } from "./searchTerms.ts"
+import { searchKey } from "../titles/titleKeys.ts"
+import { plainKey, searchTerms } from "./searchTerms.ts"
 import { hasWord } from "./wordBounds.ts"
 
 export interface SearchableText {
   /** As `searchKey` has it. */
   readonly text: string
-  /** Without accents. */
+  /** As `plainKey` has it. */
   readonly plain: string
 }
 
-export const searchableText = (text: string): SearchableText => {
-  const key = searchKey(text)
-  return { text: key, plain: withoutAccents(key) }
+export const searchableText = (line: string): SearchableText => {
+  const [text, plain] = [searchKey(line), plainKey(line)]
+  // Mostly they are the same, and one of them is enough to keep.
+  return { text, plain: plain === text ? text : plain }
 }
 
 /** How what was typed stands in a note, the closest first. */
@@ -56,11 +57,9 @@ export interface LineSearch {
 
 export const createLineSearch = (query: string): LineSearch => {
   const typed = searchTerms(query.slice(0, longestQuery))
-  const phrase = withoutAccents(typed.map(({ text }) => text).join(" "))
+  const phrase = typed.map(({ plain }) => plain).join(" ")
   // Few lines have the longest word, so the others are seldom looked for.
-  const terms = typed
-    .map(term => ({ ...term, plain: withoutAccents(term.text) }))
-    .sort((a, b) => b.text.length - a.text.length)
+  const terms = [...typed].sort((a, b) => b.plain.length - a.plain.length)
   type Term = (typeof terms)[number]
 
   const holds = ({ plain }: SearchableText, term: Term) =>

@@ -1,6 +1,6 @@
 /** Finds the names of notes in texts. The server lists such places, and the device makes links of them. */
 import { searchKey } from "../titles/titleKeys.ts"
-import { findExactly, findInText, type TextSpan } from "./findMatches.ts"
+import { type KeyOf, placesIn, type TextSpan } from "./searchTerms.ts"
 import { isWithinWord } from "./wordBounds.ts"
 
 /** Finds the first place where a text names a note. */
@@ -9,17 +9,7 @@ export type FindMention = (text: string, name: string) => TextSpan | null
 /** The same in steps, since a text can be as long as a book, and have the name everywhere. */
 type SearchMention = (text: string, name: string) => Generator<void, TextSpan | null, void>
 
-const keyOf = (text: string): string => searchKey(text).replace(/[^\S\n]/g, " ")
-
-/** Returns a function that finds the places of a name in the text. */
-const placesIn = (text: string) => {
-  const key = keyOf(text)
-  // Each letter has its place in the key, unless accents are written as letters of their own.
-  return (name: string): Iterable<TextSpan> =>
-    key.length === text.length && name
-      ? findExactly(key, keyOf(name))
-      : findInText(text, name, false)
-}
+const keyOf: KeyOf = text => searchKey(text).replace(/[^\S\n]/g, " ")
 
 const date = /\d{1,4}([-./])\d{1,2}\1\d{1,4}/g
 const longestDate = 10
@@ -51,7 +41,7 @@ const coverBy = (places: Iterable<TextSpan>) => {
 export const mentionSearch = (longerNames: readonly string[]): SearchMention => {
   let last: { readonly text: string; readonly places: ReturnType<typeof placesIn> } | undefined
   return function* (text, name) {
-    if (last?.text !== text) last = { text, places: placesIn(text) }
+    if (last?.text !== text) last = { text, places: placesIn(text, keyOf) }
     const { places } = last
     let covers: readonly ReturnType<typeof coverBy>[] | undefined
     for (const [from, to] of places(name)) {

@@ -7,13 +7,14 @@ import { isInScope } from "../blocks/treeReading.ts"
 import { contentPlainText, joinContent } from "../content/contentText.ts"
 import type { InlineContent, InlineMark, InlineNode } from "../content/inlineContent.ts"
 import {
+  exactKey,
   type FindMatch,
   findInOutline,
   isSearchable,
   replaceSpans,
-  type TextSpan,
 } from "../find/findMatches.ts"
 import { type FindMention, mentionFinder } from "../find/mentions.ts"
+import type { TextSpan } from "../find/searchTerms.ts"
 import { tableCellsOf } from "../kinds/table.ts"
 import { setTableCells, withCell } from "./tableEdits.ts"
 import type { OpHandlers } from "./treeOp.ts"
@@ -58,7 +59,7 @@ export const replaceOps: OpHandlers<"replaceMatch" | "replaceAllMatches"> = {
   },
 
   replaceAllMatches: (tree, { query, replacement, matchCase }, { now, scope }) => {
-    const matches = findInOutline(tree, "notes", query, matchCase, scope)
+    const matches = findInOutline(tree, "notes", query, exactKey(matchCase), scope)
     let changed = false
     for (const [id, found] of groupBy(matches, ({ blockId }) => blockId)) {
       if (replaceInBlock(tree, tree.blocks.get(id)!, found, replacement, now)) changed = true

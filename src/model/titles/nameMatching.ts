@@ -3,13 +3,13 @@
  * and what has its words. Among equals, ticked tasks come last.
  */
 import { firstOf } from "#shared/lib/firstOf.ts"
-import { searchTerms, withoutTagSign } from "../find/searchTerms.ts"
+import { plainKey, searchTerms, withoutTagSign } from "../find/searchTerms.ts"
 import { hasWord } from "../find/wordBounds.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
 import { isTask, isTaskClosed } from "../tasks/taskModel.ts"
-import { aliasesOf, plainNameKeysOf } from "./objectNames.ts"
-import { plainKey, straightKey, titleKey, withoutAccents } from "./titleKeys.ts"
+import { aliasesOf, plainNameKey, plainNameKeysOf } from "./objectNames.ts"
+import { straightKey, titleKey } from "./titleKeys.ts"
 import { rankByParentPath } from "./titlePaths.ts"
 
 /** How a name has the typed text, the closest first. Accents only count between names that are else the same. */
@@ -24,9 +24,10 @@ interface NameMatch {
 
 /** Returns a function that matches an object with a typed text by the closest of its names. */
 export const nameMatcher = (query: string): ((object: ObjectRecord) => NameMatch | null) => {
-  const text = straightKey(withoutTagSign(query.trim()))
-  const plain = withoutAccents(text)
-  const words = searchTerms(query).map(term => withoutAccents(titleKey(term.text)))
+  const typed = withoutTagSign(query.trim())
+  const text = straightKey(typed)
+  const plain = plainNameKey(typed)
+  const words = searchTerms(query).map(term => titleKey(term.plain))
 
   const compare = (plainKey: string, name: string): number | null => {
     const at = plainKey.indexOf(plain)
@@ -58,11 +59,9 @@ export const nameMatcher = (query: string): ((object: ObjectRecord) => NameMatch
 /** Whether one of the names, or one of their words, begins with the typed text. */
 export const beginsAsTyped = (names: readonly string[], query: string): boolean => {
   const typed = withoutTagSign(query.trim())
-  const plain = withoutAccents(straightKey(typed))
+  const plain = plainNameKey(typed)
   return names.some(
-    name =>
-      withoutAccents(straightKey(name)).startsWith(plain) ||
-      hasWord(plainKey(name), plainKey(typed), false),
+    name => plainNameKey(name).startsWith(plain) || hasWord(plainKey(name), plainKey(typed), false),
   )
 }
 

@@ -1,7 +1,8 @@
+import { plainKey } from "../find/searchTerms.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import { groupIn, groupObjects, type Objects } from "../objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "../objects/objectRecord.ts"
-import { straightKey, straightQuotes, titleKey, withoutAccents } from "./titleKeys.ts"
+import { straightKey, straightQuotes, titleKey } from "./titleKeys.ts"
 
 /** Names of tags are compared only among tags: a tag may be called like a note. */
 export const isTag = (object: Pick<ObjectRecord, "objectClassId">): boolean =>
@@ -37,16 +38,22 @@ export const nameKeysOf = (object: ObjectRecord): NameKeys => {
   return keys
 }
 
+/** The key by which lists find a name: as `titleKey`, and as `plainKey`. */
+export const plainNameKey = (name: string): string => {
+  const key = titleKey(name)
+  const plain = plainKey(key)
+  return plain === key ? key : titleKey(plain)
+}
+
 const plainKeysByObject = new WeakMap<NameKeys, NameKeys>()
 
-/** The keys without accents and curly quotes; the same record when there are none. */
+/** One `plainNameKey` for each name; the same record when that changes none. */
 export const plainNameKeysOf = (object: ObjectRecord): NameKeys => {
   const keys = nameKeysOf(object)
   let plain = plainKeysByObject.get(keys)
   if (!plain) {
-    const plainOf = (key: string) => withoutAccents(straightQuotes(key))
-    const title = plainOf(keys.title)
-    const aliases = keys.aliases.map(plainOf)
+    const title = plainNameKey(keys.title)
+    const aliases = keys.aliases.map(plainNameKey)
     const isSame = title === keys.title && aliases.every((alias, at) => alias === keys.aliases[at])
     plain = isSame ? keys : { title, aliases }
     plainKeysByObject.set(keys, plain)

@@ -17,40 +17,6 @@ export const straightQuotes = (text: string): string =>
 export const searchKey = (text: string): string =>
   straightQuotes(halfWidth(nfc(text))).toLowerCase()
 
-/**
- * The accents of Latin, Greek, Cyrillic, Hebrew and Arabic letters. In Japanese and Indian scripts
- * such marks make other letters.
- */
-export const accents =
-  /[\u0300-\u036f\u0591-\u05bd\u05bf\u05c1\u05c2\u05c4\u05c5\u05c7\u0640\u064b-\u065f\u0670]/g
-const mayHaveAccents = /[\u00c0-\u06ff\u1e00-\u1fff]/
-
-/** What people type for letters that their keyboard lacks. */
-const substitutes: Readonly<Record<string, string>> = {
-  ß: "ss",
-  æ: "ae",
-  œ: "oe",
-  ø: "o",
-  ł: "l",
-  đ: "d",
-  ð: "d",
-  þ: "th",
-  ı: "i",
-}
-
-/** The text without accents: "nunez" for "núñez". Expects lower case. */
-export const withoutAccents = (text: string): string =>
-  mayHaveAccents.test(text)
-    ? text
-        .normalize("NFD")
-        .replace(accents, "")
-        .normalize("NFC")
-        .replace(/[ßæœøłđðþı]/g, letter => substitutes[letter]!)
-    : text
-
-/** The form in which lists are searched, by people whose keyboard may lack the letters of a name. */
-export const plainKey = (text: string): string => withoutAccents(searchKey(text))
-
 /** The comparable form of a name: composed, half-width, single blanks, lower case. */
 export const normalizeTitle = (text: string): string =>
   halfWidth(nfc(text)).trim().replace(/\s+/g, " ").toLowerCase()

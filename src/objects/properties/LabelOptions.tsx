@@ -4,14 +4,13 @@ import { Plus } from "lucide-react"
 import { useRef, useState } from "react"
 import { nextOptionColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { editClass } from "#data/undo/classSteps.ts"
-import { plainTextRank } from "#model/find/searchTerms.ts"
+import { plainKey, plainTextRank } from "#model/find/searchTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { addOption, optionNameTaken } from "#model/objects/classEditing.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { LabelProperty, PropertyOption } from "#model/objects/propertyKinds.ts"
 import { linkedIdsOf, pickOption, toggleOption } from "#model/objects/propertyValues.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { plainKey } from "#model/titles/titleKeys.ts"
 import {
   CommandEmpty,
   CommandGroup,

@@ -1,7 +1,7 @@
 /** The bar to find and replace text in the note on one side of the window. */
 import { CaseSensitive, ChevronDown, ChevronRight, ChevronUp, X } from "lucide-react"
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef } from "react"
-import { combinationLabel, shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
+import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { type FindHost, getFindHost } from "#core/navigation/notes/findHost.ts"
 import { useRoute } from "#core/navigation/routes/router.ts"
 import { panelStore } from "#core/navigation/tabs/panel.ts"
@@ -16,33 +16,34 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { KeyHint } from "#shared/controls/KeyHints.tsx"
 import { endPress } from "#shared/controls/pressedButtons.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showRow } from "../commands/leaveZoom.ts"
 import { enterHandlerFor } from "../state/blockRegistries.ts"
-import { countReplaceable, currentIndex, findInNote } from "./findInNote.ts"
+import { currentIndex, findInNote } from "./findInNote.ts"
 import { clearFindMarks, drawFindMarks, findScroller } from "./findMarks.ts"
 import { replaceAll, replaceCurrent } from "./findReplace.ts"
-import { revealCurrentMatch, stepToMatch, stopRevealing, writeAtMatch } from "./findReveal.ts"
+import { placeOfMatch, revealCurrentMatch, stepToMatch, stopRevealing } from "./findReveal.ts"
 import { type FindState, findStore } from "./findState.ts"
 
 /**
- * Puts the caret back into the block or field that was being edited before, so that the user can go
- * on writing.
+ * Escape puts the caret where the last match was found, or back where it was if nothing was typed or stepped.
+ * The button does that only for those who were writing: a phone would cover the match with its keyboard.
  */
-const closeFindBar = (host: Pick<FindHost, "host"> | null): void => {
-  const { restoreFocusPlace: place, restoreFocusField: field } = findStore.getState()
+const closeFindBar = (host: FindHost | null, isKey = false): void => {
+  const { isAtMatch, restoreFocusPlace: place, restoreFocusField: field } = findStore.getState()
+  const goesOn = isAtMatch && (isKey || place || field)
+  const found = host && goesOn ? placeOfMatch(host) : null
   const forgotten = { restoreFocusPlace: null, restoreFocusField: null }
   findStore.setState({ open: false, activeCodeBlockId: null, ...forgotten })
   if (!host) return
-  if (field?.isConnected) {
+  if (!found && field?.isConnected) {
     field.focus({ preventScroll: true })
     return
   }
-  if (!place) return
-  const { editing } = place
+  const editing = found ?? place?.editing
+  if (!editing) return
   const { id, pane } = editing
   const block = resolvePane(outlineStore.getState(), pane)?.tree.blocks.get(id)
   if (!block) return
@@ -89,7 +90,7 @@ const useFindMarks = (host: FindHost | null, matches: readonly FindMatch[], curr
 const noMatches: readonly FindMatch[] = []
 
 const change = (fields: Partial<FindState>, host: FindHost | null): void => {
-  findStore.setState({ ...fields, activeIndex: 0 })
+  findStore.setState({ ...fields, activeIndex: 0, isAtMatch: true })
   if (host && findStore.getState().query) revealCurrentMatch(host)
 }
 
@@ -112,11 +113,6 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
   const host = useFindHost(side)
   const matches = useOutlineStore(() => (host ? findInNote(host) : noMatches))
   const current = currentIndex(matches)
-  // Not at every letter of the replacement, since this reads the whole note.
-  const replacesNone = useMemo(
-    () => !replaceOpen || !host || !countReplaceable(host),
-    [replaceOpen, host, matches],
-  )
   const findField = useRef<HTMLInputElement>(null)
   const replaceField = useRef<HTMLInputElement>(null)
   useFindMarks(host, matches, current)
@@ -140,8 +136,7 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
     if (isComposingKey(event.nativeEvent)) return
     const { key, shiftKey, altKey, metaKey, ctrlKey, target } = event
     const isEnterIn = (field: typeof findField) => key === "Enter" && target === field.current
-    if (key === "Escape") closeFindBar(host)
-    else if (isEnterIn(findField) && (metaKey || ctrlKey)) writeAtMatch(host)
+    if (key === "Escape") closeFindBar(host, true)
     else if (isEnterIn(findField)) stepToMatch(host, shiftKey ? -1 : 1)
     else if (isEnterIn(replaceField)) {
       if ((metaKey || ctrlKey) && !altKey) replaceAll(host)
@@ -245,11 +240,6 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
           <X aria-hidden />
         </IconButton>
       </div>
-      {!isNothing && (
-        <p className="flex justify-end px-1 text-xs text-muted-foreground max-md:hidden touch:hidden">
-          <KeyHint keys={combinationLabel("Mod+Enter")}>{translate("noteFind.write")}</KeyHint>
-        </p>
-      )}
       {replaceOpen && (
         <div className="flex items-center gap-1.5 max-md:flex-wrap md:ps-7">
           <TextInput
@@ -265,7 +255,7 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
           <Button size="sm" disabled={isFixed} onClick={() => replaceCurrent(host)}>
             {translate("noteFind.replace")}
           </Button>
-          <Button size="sm" disabled={replacesNone} onClick={() => replaceAll(host)}>
+          <Button size="sm" disabled={isFixed} onClick={() => replaceAll(host)}>
             {translate("noteFind.replaceAll")}
           </Button>
         </div>

@@ -1,6 +1,6 @@
 /**
- * The matches of the find bar. They are searched in the outlines, since the page has only some of
- * the rows.
+ * Finding is generous; with the field for replacing open, only exactly the typed signs are found and changed,
+ * upper and lower case aside. The outlines are searched, since the page has only some of the rows.
  */
 import type { FindHost } from "#core/navigation/notes/findHost.ts"
 import { blockRefText, objectTitleOrMissing } from "#editor/content/linkLooks.ts"
@@ -12,7 +12,8 @@ import {
   treeKey,
 } from "#model/blocks/block.ts"
 import { linkLabel } from "#model/content/contentText.ts"
-import { type FindMatch, findInObject, type ReadLink } from "#model/find/findMatches.ts"
+import { exactKey, type FindMatch, findInObject, type ReadLink } from "#model/find/findMatches.ts"
+import { casedKey, plainKey } from "#model/find/searchTerms.ts"
 import { hasParts } from "#model/objects/classRegistry.ts"
 import { linkedObject, partPaneKey } from "#model/store/outlineState.ts"
 import { type DispatchTarget, outlineStore } from "#model/store/outlineStore.ts"
@@ -65,7 +66,7 @@ let last: { readonly asked: readonly unknown[]; readonly matches: readonly FindM
 
 /** Returns the same list until the note or the search changes. */
 export const findInNote = (host: FindHost): readonly FindMatch[] => {
-  const { query, matchCase } = findStore.getState()
+  const { query, matchCase, replaceOpen } = findStore.getState()
   const zoom = zoomOf(host)
   const trees = treesOf(host)
   const { objects, refBlocks } = getState()
@@ -74,20 +75,17 @@ export const findInNote = (host: FindHost): readonly FindMatch[] => {
     refBlocks,
     query,
     matchCase,
+    replaceOpen,
     zoom?.scope,
     zoom?.part,
     ...findPartOrder.map(part => trees[part]),
   ]
   if (!asked.every((value, index) => value === last.asked[index])) {
-    last = { asked, matches: findInObject(trees, query, matchCase, zoom, readLink) }
+    const generousKey = matchCase ? casedKey : plainKey
+    const keyOf = replaceOpen ? exactKey(matchCase) : generousKey
+    last = { asked, matches: findInObject(trees, query, keyOf, zoom, readLink) }
   }
   return last.matches
-}
-
-/** How many texts "Replace all" would replace: none in links, and only letters that were typed so. */
-export const countReplaceable = (host: FindHost): number => {
-  const { query, matchCase } = findStore.getState()
-  return findInObject(treesOf(host), query, matchCase, zoomOf(host)).length
 }
 
 /** The index of the current match, or -1. */

@@ -9,14 +9,7 @@ import { type FindMatch, nextMatchIndex, replacementText } from "#model/find/fin
 import { translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
 import { dispatch, dispatchAllParts, outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import {
-  countReplaceable,
-  currentIndex,
-  findInNote,
-  searchedParts,
-  targetOfPart,
-  zoomOf,
-} from "./findInNote.ts"
+import { currentIndex, findInNote, searchedParts, targetOfPart, zoomOf } from "./findInNote.ts"
 import { revealCurrentMatch } from "./findReveal.ts"
 import { findStore } from "./findState.ts"
 
@@ -33,7 +26,8 @@ const goToReplaceable = (host: FindHost, index: number): void => {
   const matches = findInNote(host)
   const isText = ({ links }: FindMatch) => !links
   const next = matches.findIndex((match, at) => at >= index && isText(match))
-  findStore.setState({ activeIndex: Math.max(0, next < 0 ? matches.findIndex(isText) : next) })
+  const activeIndex = Math.max(0, next < 0 ? matches.findIndex(isText) : next)
+  findStore.setState({ activeIndex, isAtMatch: true })
   revealCurrentMatch(host)
 }
 
@@ -63,15 +57,17 @@ export const replaceCurrent = (host: FindHost): void => {
 
 export const replaceAll = (host: FindHost): void => {
   setEditing(null)
-  const count = countReplaceable(host)
-  if (!count) return
+  const matches = findInNote(host)
+  const left = matches.filter(({ links }) => links).length
+  const count = matches.length - left
   const { query, replacement, matchCase } = findStore.getState()
   const op = { type: "replaceAllMatches", query, replacement, matchCase } as const
   const results = zoomOf(host)
     ? [dispatch(op, undefined, host.host)]
     : dispatchAllParts(host.objectId, op, searchedParts(host)).map(({ result }) => result)
   if (!results.some(({ changed }) => changed)) return
-  findStore.setState({ activeIndex: 0 })
+  findStore.setState({ activeIndex: 0, isAtMatch: true })
   const step = getState().undoStack.at(-1)
-  if (step) offerUndo(translate("noteFind.replacedCount", { count }), step)
+  const message = left ? "noteFind.replacedSome" : "noteFind.replacedCount"
+  if (step) offerUndo(translate(message, { count, left }), step)
 }

@@ -5,12 +5,11 @@ import type { FindHost } from "#core/navigation/notes/findHost.ts"
 import { treeKey } from "#model/blocks/block.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
 import type { FindMatch } from "#model/find/findMatches.ts"
-import { tabPaneKey } from "#model/store/outlineState.ts"
-import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { type EditingState, tabPaneKey } from "#model/store/outlineState.ts"
+import { dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { wrapIndex } from "#shared/lib/keyLayers.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { setActiveTab } from "../state/activeTabs.ts"
-import { enterHandlerFor } from "../state/blockRegistries.ts"
 import { openPartDrawer } from "../state/partDrawers.ts"
 import { currentIndex, findInNote, paneOfPart, targetOfPart, zoomOf } from "./findInNote.ts"
 import { drawFindMarks, scrollToMatch } from "./findMarks.ts"
@@ -83,25 +82,15 @@ export const stepToMatch = (host: FindHost, step: 1 | -1): void => {
   const matches = findInNote(host)
   if (!matches.length) return
   const activeIndex = wrapIndex(currentIndex(matches), step, matches.length)
-  findStore.setState({ activeIndex })
+  findStore.setState({ activeIndex, isAtMatch: true })
   revealCurrentMatch(host)
 }
 
-/** Closes the bar and puts the caret behind the current match, or into the title of its task. */
-export const writeAtMatch = (host: FindHost): void => {
+/** The place behind the current match, which is in sight. */
+export const placeOfMatch = (host: FindHost): EditingState | null => {
   const matches = findInNote(host)
   const match = matches[currentIndex(matches)]
-  const block = match && treeOf(host.objectId, match)?.blocks.get(match.blockId)
-  if (!block) return
+  if (!match) return null
   const { blockId: id, cell, to } = match
-  const pane = revealMatch(host, match)
-  findStore.setState({
-    open: false,
-    activeCodeBlockId: null,
-    restoreFocusPlace: null,
-    restoreFocusField: null,
-  })
-  const task = enterHandlerFor(block)
-  if (task) task.enter(id)
-  else setEditing({ id, pane, caret: to, ...(cell && { cell }) })
+  return { id, pane: revealMatch(host, match), caret: to, ...(cell && { cell }) }
 }

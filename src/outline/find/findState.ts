@@ -25,6 +25,8 @@ export interface FindState {
   readonly stepDir: 1 | -1
   /** The code block with the current match; it is unfolded meanwhile. */
   readonly activeCodeBlockId: string | null
+  /** Whether something was typed or stepped since the bar opened, so that one goes on at the match. */
+  readonly isAtMatch: boolean
   /** The caret's place when the bar was opened. */
   readonly restoreFocusPlace: KeptPlace | null
   /** The field that had the focus then, such as a title. */
@@ -44,6 +46,7 @@ export const findStore = createStateStore<FindState>({
   stepSeq: 0,
   stepDir: 1,
   activeCodeBlockId: null,
+  isAtMatch: false,
   restoreFocusPlace: null,
   restoreFocusField: null,
 })
@@ -82,6 +85,7 @@ export const openFindBar = (side: Side, replace = false): boolean => {
       replaceOpen: replace || (wasOpen && before.replaceOpen),
       query,
       activeIndex: selected ? 0 : before.activeIndex,
+      isAtMatch: wasOpen && before.isAtMatch,
       focusSeq: before.focusSeq + 1,
       focusTarget: replace && wasOpen && !selected && query ? "replace" : "find",
       ...written,

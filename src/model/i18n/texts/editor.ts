@@ -224,7 +224,6 @@ export const editorTexts = {
   "noteFind.matchCase": ["区分大小写", "區分大小寫", "Match case"],
   "noteFind.previous": ["上一个", "上一個", "Previous match"],
   "noteFind.next": ["下一个", "下一個", "Next match"],
-  "noteFind.write": ["在此处书写", "在此處書寫", "Write there"],
   "noteFind.close": ["关闭", "關閉", "Close"],
   "noteFind.replace": ["替换", "取代", "Replace"],
   "noteFind.replaceAll": ["全部替换", "全部取代", "Replace all"],
@@ -232,6 +231,14 @@ export const editorTexts = {
     "已替换 {{count}} 处",
     "已取代 {{count}} 處",
     { one: "{{count}} match replaced", other: "{{count}} matches replaced" },
+  ],
+  "noteFind.replacedSome": [
+    "已替换 {{count}} 处，链接中的 {{left}} 处未替换",
+    "已取代 {{count}} 處，連結中的 {{left}} 處未取代",
+    {
+      one: "{{count}} match replaced. Left in links: {{left}}",
+      other: "{{count}} matches replaced. Left in links: {{left}}",
+    },
   ],
   "noteFind.notHere": [
     "先打开一篇笔记，再在其中查找",
