@@ -176,4 +176,7 @@ test("in a note one goes on where something was found, and replaces only what wa
   await page.getByText("1 match replaced. Left in links: 1").waitFor()
   await page.locator(outline).getByText("They tell! so").waitFor()
   await page.keyboard.press("Escape")
+  await page.keyboard.type("?")
+  const lines = page.locator(`${outline} [data-block-text]`)
+  await expect.poll(() => lines.allInnerTexts()).toContain("Say?")
 })

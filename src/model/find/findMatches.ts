@@ -145,7 +145,8 @@ export const findInObject = (
   })
 }
 
-const placeOf = ({ part, blockId, cell }: FindMatch): string =>
+/** The line or cell with the match. */
+export const placeOf = ({ part, blockId, cell }: FindMatch): string =>
   `${part} ${blockId} ${cell?.join(" ") ?? ""}`
 
 /**

@@ -30,6 +30,7 @@ const objects = [
   "第 3 章 计划",
   "Chapter 3",
   "Ann’s “Big” day",
+  "CO₂ max",
   "Muller’s plan",
   "Muller",
   "Müller",
@@ -54,6 +55,7 @@ test.each<[query: string, found: string[]]>([
   ['"big" ann\'s', ["Ann’s “Big” day"]],
   ["muller", ["Muller", "Müller", "Muller’s plan"]],
   ["müller", ["Müller", "Muller", "Muller’s plan"]],
+  ["CO2 max", ["CO₂ max"]],
   ["okonkwo 2013", []],
 ])("%j finds %j", (query, found) => {
   expect(titles(rankObjectsByTitle(objects, query))).toEqual(found)

@@ -7,7 +7,7 @@ import { useRoute } from "#core/navigation/routes/router.ts"
 import { panelStore } from "#core/navigation/tabs/panel.ts"
 import type { Side } from "#core/navigation/tabs/tabList.ts"
 import { zenStore } from "#core/navigation/tabs/zen.ts"
-import type { FindMatch } from "#model/find/findMatches.ts"
+import { type FindMatch, placeOf } from "#model/find/findMatches.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
@@ -130,6 +130,18 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
   useOnChange(host?.objectId, () =>
     change({ activeCodeBlockId: null, restoreFocusField: null }, host),
   )
+  const match = matches[current]
+  const lastMatch = useRef(match)
+  // For replacing fewer places are found. The current one stays, if it is among them.
+  useOnChange(replaceOpen, () => {
+    const isLast = (each: FindMatch) =>
+      each.from === lastMatch.current?.from && placeOf(each) === placeOf(lastMatch.current)
+    findStore.setState({ activeIndex: Math.max(0, matches.findIndex(isLast)) })
+    if (host && query) revealCurrentMatch(host)
+  })
+  useEffect(() => {
+    lastMatch.current = match
+  })
   if (!host) return null
 
   const onKeyDown = (event: KeyboardEvent) => {

@@ -9,8 +9,9 @@ import { type FindMatch, nextMatchIndex, replacementText } from "#model/find/fin
 import { translate } from "#model/i18n/translate.ts"
 import { cellContentAt } from "#model/kinds/table.ts"
 import { dispatch, dispatchAllParts, outlineStore, setEditing } from "#model/store/outlineStore.ts"
+import { keepPlace } from "#model/store/places.ts"
 import { currentIndex, findInNote, searchedParts, targetOfPart, zoomOf } from "./findInNote.ts"
-import { revealCurrentMatch } from "./findReveal.ts"
+import { placeOfMatch, revealCurrentMatch } from "./findReveal.ts"
 import { findStore } from "./findState.ts"
 
 const { getState } = outlineStore
@@ -60,13 +61,16 @@ export const replaceAll = (host: FindHost): void => {
   const matches = findInNote(host)
   const left = matches.filter(({ links }) => links).length
   const count = matches.length - left
+  const place = placeOfMatch(host)
+  const restoreFocusPlace = place && keepPlace(place)
   const { query, replacement, matchCase } = findStore.getState()
   const op = { type: "replaceAllMatches", query, replacement, matchCase } as const
   const results = zoomOf(host)
     ? [dispatch(op, undefined, host.host)]
     : dispatchAllParts(host.objectId, op, searchedParts(host)).map(({ result }) => result)
   if (!results.some(({ changed }) => changed)) return
-  findStore.setState({ activeIndex: 0, isAtMatch: true })
+  const goesOn = { isAtMatch: false, restoreFocusPlace, restoreFocusField: null }
+  findStore.setState({ activeIndex: 0, ...goesOn })
   const step = getState().undoStack.at(-1)
   const message = left ? "noteFind.replacedSome" : "noteFind.replacedCount"
   if (step) offerUndo(translate(message, { count, left }), step)
