@@ -18,6 +18,7 @@ import {
 } from "./burdenRequests.ts"
 import { hugeBurdens } from "./hugeBurdens.ts"
 import { longNoteBurdens } from "./longNoteBurdens.ts"
+import { nameBurdens } from "./nameBurdens.ts"
 import { relatedBurdens } from "./relatedBurdens.ts"
 import { strangerBurdens } from "./strangerBurdens.ts"
 
@@ -147,6 +148,7 @@ export const burdens: Readonly<
     await post(server, account, "/api/read/search", { query: "not there", limit: 24 })
   },
   ...longNoteBurdens,
+  ...nameBurdens,
   ...relatedBurdens,
   ...strangerBurdens,
   ...hugeBurdens,

@@ -39,22 +39,18 @@ const exported = async (account: TestAccount): Promise<Buffer> => {
   return Buffer.from(await answer.arrayBuffer())
 }
 
-const importInto = async (
-  account: TestAccount,
-  content: Buffer,
-  error: string | null = null,
-): Promise<void> => {
+const importInto = async (account: TestAccount, content: Buffer): Promise<void> => {
   const send = (path: string, init: RequestInit) =>
     fetch(server.url + path, { ...init, headers: { ...init.headers, cookie: account.cookie } })
   const id = await uploadPackage(send, { source: "plenk-os", fileName: "library.zip", content })
-  const reach = (status: string, error: string | null = null) =>
+  const reach = (status: string) =>
     vi.waitFor(() => {
       const row = server.store!.readRow("import_jobs", id)
-      expect([row?.status, row?.error]).toEqual([status, error])
+      expect([row?.status, row?.error]).toEqual([status, null])
     }, 30_000)
   await reach("ready")
   await answerOf(account, `/api/imports/${id}/confirm`)
-  await (error === null ? reach("done") : reach("failed", error))
+  await reach("done")
 }
 
 /** The whole library of an account, with titles and texts instead of ids. */
@@ -426,13 +422,43 @@ test("a change in a package that doesn't know what stands here replaces nothing"
   expect(notesOf(account)).toEqual(["Start: mine"])
 })
 
-test("a line that is longer than any in a library doesn't get in", async () => {
+test("of a library only what is too long stays out, and the report names it", async () => {
   const account = await createAccount(server, "Sue", "en")
   const files = Object.fromEntries(await unzip(await exported(account)))
   const [first = ""] = String(files["data/blocks.jsonl"]).split("\n")
-  const content = [{ type: "text", text: "字".repeat(4_500_000) }]
-  const line = JSON.stringify({ ...JSON.parse(first), id: randomUUID(), content })
-  const blocks = { "data/blocks.jsonl": `${first}\n${line}` }
-  await importInto(account, await zipOf({ ...files, ...blocks }), "too_big_to_process")
-  expect(notesOf(account)).toEqual(["Home: "])
+  const lineOf = (text: string, values: object = {}) =>
+    JSON.stringify({
+      ...JSON.parse(first),
+      id: randomUUID(),
+      content: [{ type: "text", text }],
+      ...values,
+    })
+  const long = randomUUID()
+  const object = (id: string, title: string, class_id: string) =>
+    JSON.stringify({ id, title, class_id, properties: {} })
+  const note = { object_id: randomUUID() }
+  const objects = [
+    files["data/objects.jsonl"],
+    object(note.object_id, "Novel", "RootPage"),
+    object(randomUUID(), `t${"a".repeat(60_000)}g`, "RootTag"),
+  ]
+  const blocks = [
+    first,
+    lineOf(`endless ${"字".repeat(4_500_000)}`, { ...note, id: long, sort_key: "a1" }),
+    lineOf("below", { ...note, parent_id: long, sort_key: "a2" }),
+    lineOf("end", { ...note, sort_key: "a3" }),
+  ]
+  const tables = {
+    "data/objects.jsonl": objects.join("\n"),
+    "data/blocks.jsonl": blocks.join("\n"),
+  }
+  await importInto(account, await zipOf({ ...files, ...tables }))
+  expect(notesOf(account)).toEqual(["Home: ", "Novel: below, end"])
+  const { db } = server.store!
+  const report = db.prepare<[string], string>("SELECT report FROM import_jobs WHERE user_id = ?")
+  const { problems } = JSON.parse(report.pluck().get(account.id)!)
+  expect(problems.map(({ detail }: { detail: { name: string } }) => detail.name)).toEqual([
+    expect.stringMatching(/^ta{50,100}…a{50,100}g$/),
+    expect.stringMatching(/^Novel: endless 字+$/),
+  ])
 })

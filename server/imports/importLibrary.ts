@@ -5,7 +5,7 @@ import { sceneMime } from "#model/kinds/diagramScene.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { RowOp } from "../upload/checkRowOp.ts"
 import { createAssetWriter } from "./assetWriter.ts"
-import { collectRenamed, progressTeller } from "./importReport.ts"
+import { collectRenamed, listProblems, progressTeller } from "./importReport.ts"
 import type { LibraryFiles } from "./libraryFiles.ts"
 import { PackageRefused } from "./openPackage.ts"
 import {
@@ -131,5 +131,6 @@ export const importLibrary = async (
   for await (const { id, title } of files.rows("objects")) {
     add(plan.idOf(String(id)) ?? "", String(title))
   }
-  return found
+  const tooLarge = plan.tooLarge.map(name => ({ code: "item_too_long", detail: { name } }))
+  return { ...found, ...listProblems(tooLarge) }
 }

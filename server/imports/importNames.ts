@@ -6,6 +6,7 @@ import { withoutExtension, withoutId } from "#exchange/foreignNotes/noteText.ts"
 import { anchorOf } from "#exchange/markdown/anchors.ts"
 import { isFileName } from "#exchange/markdown/linkTitles.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
+import { limits } from "#model/limits.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { titlePathSteps } from "#model/titles/titlePaths.ts"
@@ -57,6 +58,8 @@ export interface ImportNames {
   titleOf(noteId: string): string | undefined
   /** Returns the objects that were created since the last call. */
   takeNew(): NamedObject[]
+  /** The names of tags that are too long. They stay text. */
+  readonly tooLong: ReadonlySet<string>
 }
 
 const decode = (text: string): string => {
@@ -141,6 +144,7 @@ export const createImportNames = (
     return id
   }
 
+  const tooLong = new Set<string>()
   const tag: ImportNames["tag"] = (name, isKnown) => {
     const path = name
       .split("/")
@@ -148,6 +152,10 @@ export const createImportNames = (
       .filter(Boolean)
       .join("/")
     if (!titleKey(path) || (isKnown && !tags.has(titleKey(path)))) return null
+    if (path.length > limits.name) {
+      tooLong.add(path)
+      return null
+    }
     // Creates the tags above it first.
     for (const step of titlePathSteps(path)) {
       const key = titleKey(step.path)
@@ -263,6 +271,7 @@ export const createImportNames = (
       return id
     },
     tag,
+    tooLong,
     day,
     titleOf: id => titles.get(id),
     takeNew: () => {

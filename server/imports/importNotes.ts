@@ -23,7 +23,13 @@ import {
 } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
 import { importedId } from "./importNames.ts"
-import { collectRenamed, progressTeller } from "./importReport.ts"
+import {
+  collectRenamed,
+  listProblems,
+  mostListed,
+  progressTeller,
+  withShortNames,
+} from "./importReport.ts"
 import { keptImages } from "./keptImages.ts"
 import { optionChanges } from "./newOptions.ts"
 import type { ImportProblem, SourceContent } from "./noteSources.ts"
@@ -34,25 +40,6 @@ import type { Ask } from "./serverCalls.ts"
 import type { NewBody, NewNote } from "./writeNotes.ts"
 
 type NotesTask = ImportTask & { readonly store: ReadStore }
-
-/** The most entries of a list in the report, which is synced to each device at every step. */
-const mostListed = 1000
-
-/** Counts all problems, and lists the first ones of each kind. */
-const listProblems = (problems: readonly ImportProblem[]) => {
-  const problemCounts: Record<string, number> = {}
-  const places = problems.map(problem => {
-    const place = (problemCounts[problem.code] ?? 0) + 1
-    problemCounts[problem.code] = place
-    return { problem, place }
-  })
-  const first = places.sort((a, b) => a.place - b.place).slice(0, mostListed)
-  return {
-    problems: first.map(({ problem }) => problem),
-    problemCounts,
-    problemCount: problems.length,
-  }
-}
 
 const countWebImages = (specs: readonly BlockSpec[]): number =>
   specs.reduce(
@@ -103,16 +90,19 @@ export const checkNotes = async ({ store, spaceId, job }: NotesTask, content: So
     }
     for (const problem of missing.values()) {
       if (problem.code === "image_not_moved") counts.imagesFailed++
-      problems.push(problem)
+      // At once, since a thousand long names could take more memory than there is.
+      problems.push(withShortNames(problem))
     }
     if (note.isGuessed) {
       problems.push({ code: "encoding_guessed", detail: { path: note.file.path } })
     }
+    for (const tag of note.tags) plan.names.tag(tag)
     counts.notes++
     if (note.day !== null) days.add(note.day)
     counts.blocks += countBlocks(blocks) + (drawing ? 1 : 0)
     counts.remoteImages += countWebImages(blocks)
   }
+  for (const name of plan.names.tooLong) problems.push({ code: "item_too_long", detail: { name } })
   for (const file of content.images) {
     const { path, size } = file
     const image = images.get(path)!

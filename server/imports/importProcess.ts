@@ -5,7 +5,7 @@ import { Worker } from "node:worker_threads"
 import { createQueue } from "#shared/lib/queue.ts"
 import { importLibrary, libraryReport } from "./importLibrary.ts"
 import { checkNotes, importNotes } from "./importNotes.ts"
-import type { ImportReport } from "./importReport.ts"
+import { type ImportReport, withShortNames } from "./importReport.ts"
 import { openLibrary } from "./libraryFiles.ts"
 import { noteReaders } from "./noteSources.ts"
 import { openPackage, PackageRefused } from "./openPackage.ts"
@@ -70,6 +70,6 @@ const work = async (): Promise<ImportReport> => {
   return isCheck ? checkNotes(reading, content) : importNotes(reading, content, ask)
 }
 
-const report = await work()
+const report = withShortNames(await work())
 clearLog(true)
 say({ report })

@@ -1,6 +1,7 @@
 /** Gives options to choice properties that have none, from the values in imported notes. */
 
 import { listOf, textsOf } from "#exchange/foreignNotes/noteFields.ts"
+import { limits } from "#model/limits.ts"
 import {
   kindInfo,
   type PropertyDefinition,
@@ -39,8 +40,10 @@ export const optionMaker = (spaceId: string) => {
     const isOne = names.length === 1 || property.multiple !== false
     for (const name of isOne ? names : []) {
       const key = titleKey(name)
+      const isLong = name.length > limits.name
       const isThere = options.some(option => titleKey(option.name) === key)
-      if (!key || isThere || name.includes("[[") || options.length === mostOptions) continue
+      if (!key || isLong || isThere || name.includes("[[") || options.length === mostOptions)
+        continue
       const id = importedId(spaceId, "option", typeId, property.id, key)
       options.push({ id, name, color: optionColors[options.length % optionColors.length]! })
     }

@@ -5,8 +5,10 @@
 
 import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
 import { packageTables } from "#exchange/library/libraryFormat.ts"
-import { headColumns, sameStored, textColumns } from "#exchange/mergeRow.ts"
+import { headColumns, recordOf, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { writableColumns } from "#exchange/syncedTables.ts"
+import { contentPlainText } from "#model/content/contentText.ts"
+import { readStoredContent } from "#model/content/storedContent.ts"
 import { classIds, datedKeys } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
@@ -18,6 +20,7 @@ import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
 import { mayWriteInSpace } from "../store/ownRows.ts"
 import { checkRowOp, type RowOp, readRowJson, type Values } from "../upload/checkRowOp.ts"
+import { nameTooLong } from "../upload/longNames.ts"
 import { isRowTooLong } from "../upload/refusedChanges.ts"
 import {
   isObjectLive,
@@ -29,7 +32,6 @@ import {
 import { importedId } from "./importNames.ts"
 import { type LibraryFiles, sortBlocksTopDown } from "./libraryFiles.ts"
 import { type FindId, withNewIds } from "./newIds.ts"
-import { PackageRefused } from "./openPackage.ts"
 import type { ReadStore } from "./readStore.ts"
 
 type Json = Readonly<Record<string, unknown>>
@@ -220,27 +222,43 @@ export const planLibrary = async (store: ReadStore, spaceId: string, files: Libr
     const found = idOf(String(target))
     if (typeof id === "string" && found !== undefined && !idOf(id)) others.set(id, found)
   }
-  return { store, spaceId, files, objects, idOf, mimes }
+  /** Names what is too large and stays out. */
+  const tooLarge: string[] = []
+  return { store, spaceId, files, objects, idOf, mimes, tooLarge }
 }
 
 type LibraryPlan = Awaited<ReturnType<typeof planLibrary>>
 
-/** Checks a change like one from a device. Null if it breaks a rule. */
-const checked = (change: object): RowOp | null => {
+/** What the report calls a row: a note or type by its name, and a line by its note and first words. */
+const labelOf = ({ store }: LibraryPlan, { id, values }: RowOp): string => {
+  const { title, object_id: noteId, content, definition, key } = values
+  if (definition) return String(recordOf(definition).name ?? "")
+  if (!content) return String(title ?? key ?? "")
+  const line = contentPlainText(readStoredContent(String(content)))
+  const note = store.readRow("objects", String(noteId ?? store.readRow("blocks", id)?.object_id))
+  return `${note?.title ?? ""}: ${line.slice(0, 100)}`
+}
+
+/** Checks a change like one from a device. Null if it breaks a rule, or is too large. */
+const checked = (plan: LibraryPlan, change: object): RowOp | null => {
   const op = checkRowOp(change, 0)
   if (typeof op === "string") return null
-  // No library has such rows. Left out, their text would be missing without a word.
-  if ([op.values, op.before].some(isRowTooLong)) throw new PackageRefused("too_big_to_process")
-  return op
+  const { table, id, values, before } = op
+  const isTooLarge =
+    [values, before].some(isRowTooLong) ||
+    nameTooLong(table, plan.store.readRow(table, id), values) !== null
+  if (isTooLarge) plan.tooLarge.push(labelOf(plan, op))
+  return isTooLarge ? null : op
 }
 
 /** A row of the package as an upload. */
 const opOf = (
-  { spaceId, idOf }: LibraryPlan,
+  plan: LibraryPlan,
   table: Exclude<keyof typeof packageTables, "object_redirects">,
   id: string,
   row: Json,
 ): RowOp | null => {
+  const { spaceId, idOf } = plan
   const { json } = packageTables[table]
   const data: Record<string, unknown> = {}
   for (const column of writableColumns(table)) {
@@ -248,7 +266,7 @@ const opOf = (
     const isJsonValue = value !== undefined && json.includes(column)
     data[column] = isJsonValue ? JSON.stringify(withNewIds(value, idOf)) : value
   }
-  return checked({ op: "PUT", table, id, data: { ...data, space_id: spaceId } })
+  return checked(plan, { op: "PUT", table, id, data: { ...data, space_id: spaceId } })
 }
 
 const timesOf = (row: Json): Values =>
@@ -381,7 +399,7 @@ export async function* unsentToWrite(plan: LibraryPlan): AsyncGenerator<UnsentCh
       ...withNewIdsInside(plan, type, data, names),
       __before: withNewIdsInside(plan, type, before, names),
     }
-    const op = checked({ op: "PATCH", table: type, id: here, data: change })
+    const op = checked(plan, { op: "PATCH", table: type, id: here, data: change })
     if (op) yield { op, mark }
   }
 }

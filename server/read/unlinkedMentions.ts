@@ -32,6 +32,9 @@ const isMentioned = async (
 
 const longText = 10_000
 
+/** In characters, times names. Asking for the time at each line would take as long as comparing it with few names. */
+const comparedAtOnce = 100_000
+
 /** In characters. Longer names are skipped: searching for one can take a thousand times as long. */
 const longestName = 200
 
@@ -78,10 +81,16 @@ export const unlinkedMentions = async (
   }
   const rows: Mention[] = []
   const hasRoom = createRoom()
+  let compared = 0
   for (const note of await liveNotesOf(reader)) {
     if (note.id === objectId) continue
     for (const texts of textsOf(reader, note.id)) {
       for (const text of texts) {
+        compared += text.text.length * wanted.length
+        if (compared > comparedAtOnce) {
+          compared = 0
+          await takeBreak()
+        }
         const isShort = text.text.length <= longText
         if (isShort && !wanted.some(name => text.text.includes(name.text))) continue
         const mention = await findMention(text, note)

@@ -80,6 +80,12 @@ export const uploadSchema = `
   CREATE INDEX IF NOT EXISTS conflicts_object ON conflicts (object_id);
   CREATE INDEX IF NOT EXISTS conflicts_row ON conflicts (row_id);
 
+  -- Digests of the values of lines and notes that a device sent in changes which were refused together.
+  CREATE TABLE IF NOT EXISTS refused_values (
+    client_id TEXT NOT NULL, row_id TEXT NOT NULL, digest BLOB NOT NULL,
+    PRIMARY KEY (client_id, row_id, digest)
+  ) WITHOUT ROWID;
+
   -- The device that put an object in the trash or deleted it.
   CREATE TABLE IF NOT EXISTS removed_objects (
     object_id TEXT PRIMARY KEY, client_id TEXT NOT NULL

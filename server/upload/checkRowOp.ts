@@ -4,6 +4,7 @@ import {
   type SyncedTableSpec,
   syncedTables,
 } from "#exchange/syncedTables.ts"
+import { limits } from "#model/limits.ts"
 import { soundProperties } from "#model/objects/objectRecord.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { measureJson } from "../fairness/measureJson.ts"
@@ -33,27 +34,17 @@ export interface RowOp {
   readonly version: number
 }
 
-/** The most values in a line. Large tables and long texts with many colours have some thousand. */
-const mostInLine = 500_000
-
-/**
- * The most values in a type. An option has four, and somebody who adds one each day has 15,000 after ten years.
- * They are compared one by one while others wait.
- */
-const mostInType = 30_000
-
-/** The most values in the properties of a note or in a setting. The largest setting has six thousand. */
-const mostInOthers = 12_000
-
 const mostIn = (table: SyncedTable): number =>
-  table === "blocks" ? mostInLine : table === "object_classes" ? mostInType : mostInOthers
-
-/** SQLite reads no deeper nesting than this, and less than JavaScript. */
-const deepest = 1000
+  table === "blocks"
+    ? limits.valuesInLine
+    : table === "object_classes"
+      ? limits.valuesInType
+      : limits.valuesInOthers
 
 /** The value of a JSON text. Undefined if it isn't one, or if it has more values or levels than a row may have. */
-export const readRowJson = (text: string, most = mostInLine): unknown => {
-  if (text.length > deepest && !measureJson(most, deepest).add(Buffer.from(text))) return undefined
+export const readRowJson = (text: string, most = limits.valuesInLine): unknown => {
+  if (text.length > limits.levels && !measureJson(most, limits.levels).add(Buffer.from(text)))
+    return undefined
   try {
     return JSON.parse(text)
   } catch {

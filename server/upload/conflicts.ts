@@ -1,8 +1,9 @@
-import { randomUUID } from "node:crypto"
+import { createHash, randomUUID } from "node:crypto"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
+import type { RowOp } from "./checkRowOp.ts"
 
 /**
  * A version of a text that gave way because another device changed the same text. The note's history
@@ -32,20 +33,14 @@ interface StoredConflict {
   readonly changes: string
 }
 
-/** The place of a stored text, and its length in bytes. */
-interface Stored<Place> {
-  readonly place: Place
-  readonly size: number
-}
-
 const statements = perStore(({ db }) => ({
   ofObject: db
     .prepare<[string], string>("SELECT id FROM conflicts WHERE object_id = ? ORDER BY at DESC, id")
     .pluck(),
   one: db.prepare<[string], StoredConflict>("SELECT * FROM conflicts WHERE id = ?"),
   // A row has few versions of one device, since further edits are added to the earlier version.
-  ofRow: db.prepare<[string, string], Stored<string>>(
-    `SELECT id AS place, octet_length(changes) AS size FROM conflicts
+  ofRow: db.prepare<[string, string], { id: string; size: number }>(
+    `SELECT id, octet_length(changes) AS size FROM conflicts
      WHERE row_id = ? AND client_id = ? ORDER BY at DESC LIMIT 20`,
   ),
   write: db.prepare<[string, string, string, string, string, string]>(
@@ -53,16 +48,15 @@ const statements = perStore(({ db }) => ({
      VALUES (?, ?, ?, ?, ?, ?)`,
   ),
   drop: db.prepare<[string]>("DELETE FROM conflicts WHERE id = ?"),
-  refused: db.prepare<[string, string], Stored<number>>(
-    `SELECT rowid AS place, octet_length(payload) AS size FROM rejected_changes
-     WHERE operation_id BETWEEN ? || ':' AND ? || ';' AND table_name = 'atomic'
-     ORDER BY rowid DESC LIMIT 100`,
+  keepRefused: db.prepare<[string, string, Buffer]>(
+    "INSERT OR IGNORE INTO refused_values VALUES (?, ?, ?)",
   ),
-  refusedWith: db
-    .prepare<[number, string], string>(
-      "SELECT payload FROM rejected_changes WHERE rowid = ? AND instr(payload, ?) > 0",
-    )
-    .pluck(),
+  hasRefused: db.prepare<[string, string]>(
+    "SELECT 1 FROM refused_values WHERE client_id = ? AND row_id = ? LIMIT 1",
+  ),
+  isRefused: db.prepare<[string, string, Buffer]>(
+    "SELECT 1 FROM refused_values WHERE client_id = ? AND row_id = ? AND digest = ?",
+  ),
   // Until 3 January 2027 imports could give a row the id of somebody else's.
   moveRow: db.prepare<[string, string, SqlValue]>(
     `UPDATE conflicts SET object_id = ?
@@ -96,22 +90,19 @@ export function* conflictsOf(store: Store, objectId: string): Generator<Conflict
 const mostRead = 4_000_000
 
 /**
- * The places of the latest texts, as far as they can be read while others wait. A device writes on in one of its
- * latest versions.
+ * The latest versions of a row that a device wrote and that gave way, as far as they can be read while others wait.
+ * A device writes on in one of its latest versions.
  */
-const latest = <Place>(texts: readonly Stored<Place>[]): Place[] => {
-  let total = 0
-  return texts
-    .filter(({ size }, index) => (total += size) <= mostRead || index === 0)
-    .map(({ place }) => place)
-}
-
-/** The latest versions of a row that a device wrote and that gave way. */
 const versionsOf = (
   store: Store,
   { rowId, clientId }: Pick<Conflict, "rowId" | "clientId">,
-): Conflict[] =>
-  latest(statements(store).ofRow.all(rowId, clientId)).map(id => readConflict(store, id)!)
+): Conflict[] => {
+  let total = 0
+  return statements(store)
+    .ofRow.all(rowId, clientId)
+    .filter(({ size }, index) => (total += size) <= mostRead || index === 0)
+    .map(({ id }) => readConflict(store, id)!)
+}
 
 type Changes = Conflict["changes"]
 
@@ -129,17 +120,31 @@ const isContinued = (aside: Changes, version: Changes, before: Changes): boolean
   )
 }
 
-interface RefusedUnit {
-  readonly ops: readonly { readonly id?: unknown; readonly data?: Changes }[]
-}
-
 /** A column, or one of the properties of an object. */
 export type ValuePath = readonly [column: string, property?: string]
 
-const valueAt = (values: Changes | undefined, [column, property]: ValuePath): unknown => {
-  const value = values?.[column]
+const valueAt = (values: Changes, [column, property]: ValuePath): unknown => {
+  const value = values[column]
   if (property === undefined) return value
   return isRecord(value) ? value[property] : undefined
+}
+
+const digestOf = (column: string, value: unknown): Buffer =>
+  createHash("sha256")
+    .update(JSON.stringify([column, value]))
+    .digest()
+    .subarray(0, 16)
+
+/** Keeps what a change would have written that was refused together with others, for `valuesFromAside`. */
+export const keepRefusedValues = (
+  store: Store,
+  clientId: string,
+  { table, id, values }: RowOp,
+): void => {
+  if (table !== "blocks" && table !== "objects") return
+  for (const [column, value] of Object.entries(values)) {
+    statements(store).keepRefused.run(clientId, id, digestOf(column, value))
+  }
 }
 
 /**
@@ -150,24 +155,23 @@ export const valuesFromAside = (
   store: Store,
   row: Pick<Conflict, "rowId" | "clientId">,
 ): ((path: ValuePath, value: unknown) => boolean) => {
+  const { rowId, clientId } = row
+  const sql = statements(store)
   /** Read once, since an edit can have thousands of values. */
-  let versions: readonly (Changes | undefined)[] | null = null
-  const readVersions = () => {
-    const { rowId, clientId } = row
-    const sql = statements(store)
-    const refused = latest(sql.refused.all(clientId, clientId))
-      .flatMap(place => sql.refusedWith.get(place, rowId) ?? [])
-      .flatMap(payload => (JSON.parse(payload) as RefusedUnit).ops)
-      .filter(({ id }) => id === rowId)
-    return [
-      ...versionsOf(store, row).map(({ changes }) => changes),
-      ...refused.map(({ data }) => data),
-    ]
+  let versions: readonly Changes[] | undefined
+  let hasRefused: boolean | undefined
+  const isRefused = ([column, property]: ValuePath, value: unknown): boolean => {
+    hasRefused ??= sql.hasRefused.get(clientId, rowId) !== undefined
+    return (
+      hasRefused &&
+      property === undefined &&
+      sql.isRefused.get(clientId, rowId, digestOf(column, value)) !== undefined
+    )
   }
   return (path, value) => {
     if (value === undefined) return false
-    versions ??= readVersions()
-    return versions.some(changes => sameValue(valueAt(changes, path), value))
+    versions ??= versionsOf(store, row).map(({ changes }) => changes)
+    return versions.some(each => sameValue(valueAt(each, path), value)) || isRefused(path, value)
   }
 }
 

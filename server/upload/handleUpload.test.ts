@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { receivedTx } from "#exchange/returnedRows.ts"
 import type { SyncedTable } from "#exchange/syncedTables.ts"
-import { longestValue } from "#model/blocks/block.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { tableText } from "#model/kinds/table.ts"
+import { limits } from "#model/limits.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { authorProperty, publishYearProperty } from "#model/objects/builtinProperties.ts"
 import {
@@ -468,7 +468,7 @@ test("what two pages of one device write in one line stays there, whatever they 
 })
 
 test("a line whose last text was refused is written on as its device has it, and can be deleted", () => {
-  const tooLong = "long ".repeat(longestValue / 5)
+  const tooLong = "long ".repeat(limits.value / 5)
   a.type("one", "one two").type("two", "two too").sync()
   a.type("one", tooLong).type("two", tooLong).commit().type("one", "new").remove("blocks", "two")
   const refused = { status: "rejected", reason: "too_large" }
@@ -478,11 +478,44 @@ test("a line whose last text was refused is written on as its device has it, and
 
 test("a Chinese line can have as many bytes as an English one, but not in all its columns", () => {
   const write = (values: Columns) => outcomesOf(a.update("blocks", "one", values).upload())
-  const chinese = textContent("字".repeat(longestValue / 3 - 100))
+  const chinese = textContent("字".repeat(limits.value / 3 - 100))
   expect(write({ content: chinese })).toEqual([applied])
   const refused = { status: "rejected", reason: "too_large" }
   expect(write({ props: JSON.stringify({ text: "x".repeat(2_000_000) }) })).toEqual([refused])
   expect(read("blocks", "one")).toMatchObject({ content: chinese, props: null })
+})
+
+test("no name of a file, tag or property gets longer than anybody writes, and old ones are no hindrance", () => {
+  const long = "n".repeat(limits.name + 1)
+  const file = (name: string, caption = "") => ({ props: JSON.stringify({ name, caption }) })
+  const type = (name: string, icon = "") => ({
+    definition: JSON.stringify({ name: "Type", icon, properties: [{ id: "p", name }] }),
+  })
+  const tag = { class_id: "RootTag" }
+  a.note("tag", "Tag", tag).block("file", "note", "", { kind: "file", ...file("a.pdf") })
+  a.insert("object_classes", "type", { class_id: "c", ...type("Author") }).sync()
+  a.update("objects", "tag", { title: long }).update("blocks", "file", file(long))
+  a.update("object_classes", "type", type(long)).note("new", long, tag).note("whole", long)
+  const refused = { status: "rejected", reason: "name_too_long" }
+  expect(outcomesOf(a.upload())).toEqual([
+    refused,
+    refused,
+    refused,
+    refused,
+    { status: "applied" },
+  ])
+  // As earlier servers have taken them.
+  const { store } = server
+  store.writeRow("objects", { ...read("objects", "tag")!, title: long })
+  store.writeRow("blocks", { ...read("blocks", "file")!, ...file(long) })
+  store.writeRow("object_classes", { ...store.readRow("object_classes", "type")!, ...type(long) })
+  a.download().update("objects", "tag", { properties: '{"color":"red"}' })
+  a.update("blocks", "file", file(long, "Bill")).update(
+    "object_classes",
+    "type",
+    type(long, "book"),
+  )
+  expect(outcomesOf(a.upload())).toEqual(Array(3).fill({ status: "applied" }))
 })
 
 test("who writes on in a property that was set aside leaves what the other page wrote", () => {
@@ -651,6 +684,9 @@ test("what is typed on in a text that was refused doesn't replace another device
   a.type("one", "uno").upload()
   b.type("one", "eins").upload()
   b.type("one", "zwei").commit({ atomic: true }).upload()
+  a.type("two", "dos").upload()
+  for (let count = 0; count < 200; count++) b.type("two", `${count}`).commit({ atomic: true })
+  expect(new Set(b.upload().map(({ status }) => status))).toEqual(new Set(["rejected"]))
   // The device has received the row but still shows its own text, since the caret is in it.
   Object.assign(b.read("blocks", "one")!, { version: read("blocks", "one")!.version })
   expect(outcomesOf(b.type("one", "zwei drei").upload())).toEqual([{ status: "conflict" }])
@@ -685,7 +721,7 @@ test("the record of a refused merge of very long notes has its texts in rows tha
     .prepare<[], string>("SELECT payload FROM rejected_changes")
     .pluck()
     .all()
-  expect(Math.max(...payloads.map(({ length }) => length))).toBeLessThan(longestValue + 1000)
+  expect(Math.max(...payloads.map(({ length }) => length))).toBeLessThan(limits.value + 1000)
   for (const id of lines) expect(payloads.join()).toContain(`${text(id)} and more`)
 })
 

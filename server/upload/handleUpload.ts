@@ -16,6 +16,7 @@ import { accountSpaces } from "../store/ownRows.ts"
 import { applyBlockOp, takenLines } from "./blockOps.ts"
 import { checkRowOp, type RowOp } from "./checkRowOp.ts"
 import { bringBackLines, readBranch } from "./deletedElsewhere.ts"
+import { nameTooLong } from "./longNames.ts"
 import { createLostRows } from "./lostRows.ts"
 import { readMergedNote } from "./mergedNotes.ts"
 import { applyObjectOp } from "./objectOps.ts"
@@ -111,9 +112,10 @@ const toAnswer = (ops: readonly unknown[], outcomes: readonly Outcome[]): Upload
 
 const applyOp = (upload: Upload, op: RowOp): Outcome => {
   if (namesOthersRows(upload, op)) return rejected("forbidden_space")
-  const isWritten = op.kind !== "DELETE"
-  if (isWritten && isRowTooLong({ ...upload.rows.read(op.table, op.id), ...op.values })) {
-    return rejected("too_large")
+  if (op.kind !== "DELETE") {
+    const row = upload.rows.read(op.table, op.id)
+    if (isRowTooLong({ ...row, ...op.values })) return rejected("too_large")
+    if (nameTooLong(op.table, row, op.values) !== null) return rejected("name_too_long")
   }
   try {
     if (op.table !== "objects" && op.table !== "blocks") return applyPlainOp(upload, op)

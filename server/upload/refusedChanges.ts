@@ -1,20 +1,20 @@
 import { randomUUID } from "node:crypto"
-import { isValueTooLong, longestValue } from "#model/blocks/block.ts"
+import { isValueTooLong } from "#model/blocks/block.ts"
+import { limits } from "#model/limits.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
+import { checkRowOp } from "./checkRowOp.ts"
+import { keepRefusedValues } from "./conflicts.ts"
 import type { Outcome, RejectReason } from "./uploadProtocol.ts"
 import type { Upload } from "./uploadSession.ts"
 
 const isLong = (value: unknown): boolean => typeof value === "string" && isValueTooLong(value)
 
-/** In bytes: the longest text, and some more. All others wait while a row is written. */
-const longestRow = longestValue + 1_000_000
-
 const bytesOf = (value: unknown): number =>
   Buffer.byteLength(typeof value === "string" ? value : JSON.stringify(value ?? null))
 
 export const isRowTooLong = (values: Readonly<Record<string, unknown>>): boolean =>
-  Object.values(values).reduce<number>((sum, value) => sum + bytesOf(value), 0) > longestRow
+  Object.values(values).reduce<number>((sum, value) => sum + bytesOf(value), 0) > limits.row
 
 const valuesOf = (op: unknown): Readonly<Record<string, unknown>> =>
   isRecord(op) && isRecord(op.data) ? op.data : {}
@@ -54,9 +54,9 @@ function* inRecords(ops: readonly unknown[]): Steps<readonly (readonly unknown[]
   for (const op of ops) {
     yield
     all += bytesOf(op)
-    if (all > longestValue) break
+    if (all > limits.value) break
   }
-  if (all <= longestValue) return [ops]
+  if (all <= limits.value) return [ops]
   const records: unknown[][] = []
   let room = 0
   for (const op of ops) {
@@ -67,7 +67,7 @@ function* inRecords(ops: readonly unknown[]): Steps<readonly (readonly unknown[]
     const length = bytesOf(kept)
     if (length > room) {
       records.push([])
-      room = longestValue
+      room = limits.value
     }
     records.at(-1)!.push(kept)
     room -= length
@@ -98,6 +98,11 @@ export function* recordRefusals(
   const refused = outcomes.findIndex(({ status }) => status === "rejected")
   if (refused < 0) return
   if (upload.atomic) {
+    for (const op of ops) {
+      yield
+      const sound = checkRowOp(op, 0)
+      if (typeof sound !== "string") keepRefusedValues(store, upload.clientId, sound)
+    }
     const first = ops[refused]
     const reason = outcomes.find(outcome => outcome.reason !== "atomic")?.reason ?? "atomic"
     for (const part of yield* inRecords(ops)) {

@@ -36,6 +36,7 @@ export type RejectReason =
   | "forbidden_space"
   | "forbidden"
   | "too_large"
+  | "name_too_long"
   | "server_error"
 
 /** The result of one change. */

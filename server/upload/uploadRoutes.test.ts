@@ -1,7 +1,7 @@
 import type { IncomingMessage } from "node:http"
 import { Readable } from "node:stream"
 import { expect, test } from "vitest"
-import { longestValue } from "#model/blocks/block.ts"
+import { limits } from "#model/limits.ts"
 import { readUpload } from "./uploadRoutes.ts"
 
 const send = (text: string, pieceBytes: number) => {
@@ -23,10 +23,10 @@ test("an upload is read change by change, however it is cut on its way", async (
 })
 
 test("of a change that no row can hold only its name is read, and the longest text is read whole", async () => {
-  const content = '"'.repeat(longestValue)
+  const content = '"'.repeat(limits.value)
   const whole = { ops: [{ op: "PATCH", data: { content, __before: { content } } }] }
   const read = (await send(JSON.stringify(whole), 60_000)) as typeof whole
-  expect(read.ops[0]?.data?.content.length).toBe(longestValue)
+  expect(read.ops[0]?.data?.content.length).toBe(limits.value)
   const long = { op: "PUT", table: "blocks", id: "b", data: { content: "x".repeat(30_000_000) } }
   const full = { ...long, data: { content: Array(2000).fill({}) } }
   const { ops } = (await send(JSON.stringify({ ops: [long, full, { id: "c" }] }), 60_000)) as {

@@ -1,5 +1,5 @@
 import type { IncomingMessage } from "node:http"
-import { longestValue } from "#model/blocks/block.ts"
+import { limits } from "#model/limits.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Route } from "../http/exchange.ts"
 import { readJsonChunks } from "../http/readBody.ts"
@@ -28,7 +28,7 @@ const depthOfChange = 3
  * The longest change in bytes: the longest text before and after an edit, each with signs that take two bytes in
  * JSON, and some more. Of a longer change only the beginning is read, which names its row.
  */
-const longestChange = 5 * longestValue
+const longestChange = 5 * limits.value
 const headBytes = 1000
 
 /** The most values of a change: a row has some twenty columns, with a value before and after the edit. */

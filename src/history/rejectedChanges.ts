@@ -54,6 +54,7 @@ const rejectedReasons: Readonly<Record<string, MessageKey>> = {
   forbidden_space: "pending.reason.forbidden_space",
   forbidden: "pending.reason.forbidden",
   too_large: "pending.reason.too_large",
+  name_too_long: "pending.reason.name_too_long",
   server_error: "pending.reason.server_error",
 }
 

@@ -62,6 +62,7 @@ export const imageProblem = "image_not_moved"
 const listedCodes = [
   "file_too_large",
   "note_too_long",
+  "item_too_long",
   "asset_too_large",
   imageProblem,
   "file_not_moved",

@@ -50,7 +50,7 @@ const groupNotice = (code: MessageKey, results: readonly UploadResult[]): Upload
 
 /** Whether the server would refuse the row again and again, so that only its text can be kept. */
 export const cannotBeKept = ({ status, reason }: UploadResult): boolean =>
-  status === "rejected" && (reason === "too_large" || reason === "server_error")
+  status === "rejected" && ["too_large", "name_too_long", "server_error"].includes(reason ?? "")
 
 export const deriveUploadFeedback = (results: readonly UploadResult[]): UploadFeedback => {
   const rejectedFor = (reason: string) =>

@@ -3,7 +3,8 @@
  * others. So large transactions are sent in pieces.
  */
 import type { CrudEntry } from "@powersync/common"
-import { isValueTooLong, longestValue } from "#model/blocks/block.ts"
+import { isValueTooLong } from "#model/blocks/block.ts"
+import { limits } from "#model/limits.ts"
 
 /** One change of a row, as it is sent. */
 export interface UploadOp {
@@ -117,6 +118,6 @@ export const asRefusedUnit = (
   const kept = written.length > 0 ? written : ops.slice(0, 1)
   return inPieces(
     kept.map(op => asRefused(op, status)),
-    longestValue / 2,
+    limits.value / 2,
   )
 }

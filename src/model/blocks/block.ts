@@ -1,5 +1,6 @@
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import type { InlineContent } from "../content/inlineContent.ts"
+import { limits } from "../limits.ts"
 import type { BlockKind } from "./blockKinds.ts"
 
 /** A line of an outline: a paragraph, or something with a structure of its own, such as a table. */
@@ -25,19 +26,13 @@ export interface Block {
 
 export type BlockProps = Readonly<Record<string, unknown>>
 
-/**
- * The longest JSON of a block's content or props, in bytes. A whole book has about a million characters; the
- * server writes a row in one go, and can't take in rows of any size.
- */
-export const longestValue = 4_000_000
-
 /** The most bytes that a character takes, as Chinese ones do. */
 const longestCharacter = 3
 
 export const isValueTooLong = (json: string): boolean =>
-  json.length > longestValue ||
-  (json.length * longestCharacter > longestValue &&
-    new TextEncoder().encode(json).length > longestValue)
+  json.length > limits.value ||
+  (json.length * longestCharacter > limits.value &&
+    new TextEncoder().encode(json).length > limits.value)
 
 /** The parent key of top-level blocks. */
 export const rootKey = "__root__"

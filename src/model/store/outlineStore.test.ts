@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest"
 import { setToaster } from "#shared/lib/toasts.ts"
-import { type BlockSpec, longestValue } from "../blocks/block.ts"
+import type { BlockSpec } from "../blocks/block.ts"
 import { treeFromSpecs } from "../blocks/blockSpecs.ts"
 import { translate } from "../i18n/translate.ts"
+import { limits } from "../limits.ts"
 import { classIds } from "../objects/builtinClasses.ts"
 import type { ObjectRecord } from "../objects/objectRecord.ts"
 import { newObjectRecord } from "./newObject.ts"
@@ -44,7 +45,7 @@ test("pane keys of parts lead back to their base", () => {
 test("a line that would get longer than a row stays as it was, and the user is told", () => {
   const toasts: string[] = []
   setToaster({ show: ({ text }) => toasts.push(text), dismiss: () => {} })
-  const half = [{ type: "text", text: "字".repeat(longestValue / 6) }] as const
+  const half = [{ type: "text", text: "字".repeat(limits.value / 6) }] as const
   const lines = ["a", "b"].map(id => ({ id, content: half }))
   setTree("note", treeFromSpecs(lines, 0))
   const { trees } = getState()

@@ -276,6 +276,14 @@ export const importsTexts = {
       other: "{{count}} notes have more than {{v0}} lines and stay out",
     },
   ],
+  "imports.problem.item_too_long": [
+    "{{count}} 项内容太长，不会导入",
+    "{{count}} 項內容太長，不會匯入",
+    {
+      one: "{{count}} item is too long and stays out",
+      other: "{{count}} items are too long and stay out",
+    },
+  ],
   "imports.problem.asset_too_large": [
     "{{count}} 张图片超过 {{v0}}，不会导入",
     "{{count}} 張圖片超過 {{v0}}，不會匯入",

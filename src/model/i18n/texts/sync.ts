@@ -1,3 +1,4 @@
+import { limits } from "../../limits.ts"
 import type { TextTable } from "../languages.ts"
 
 export const syncTexts = {
@@ -251,6 +252,11 @@ export const syncTexts = {
     "This kind of change isn’t allowed",
   ],
   "pending.reason.too_large": ["一次改动太多", "一次改動太多", "Too much at once"],
+  "pending.reason.name_too_long": [
+    `名称超过 ${limits.name} 个字`,
+    `名稱超過 ${limits.name} 個字`,
+    `A name has more than ${limits.name} characters`,
+  ],
   "pending.reason.server_error": ["服务器出错了", "伺服器出錯了", "The server ran into a fault"],
   "pending.reason.other": ["没有被接受（{{v0}}）", "沒有被接受（{{v0}}）", "Not accepted ({{v0}})"],
 
