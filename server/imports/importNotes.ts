@@ -1,7 +1,6 @@
 /** Imports the notes of another application, after telling the user what the import will bring. */
 import { blockIdFor } from "#exchange/deterministicIds.ts"
 import { countBlocks, type ImportedImage } from "#exchange/foreignNotes/noteBlocks.ts"
-import { baseName, withoutExtension } from "#exchange/foreignNotes/noteText.ts"
 import { noonOf } from "#exchange/foreignNotes/noteTimes.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
@@ -301,7 +300,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     // What another file has brought into the same day is only known once that is written.
     const isShared = note.besides.length > 0
     if (isShared && bodies.some(({ objectId }) => objectId === note.objectId)) await flush(index)
-    const { id, objectId, title, pathTitle, classId, aliases, day, file, isDeleted } = note
+    const { id, objectId, title, classId, aliases, day, file, isDeleted } = note
     // Also without any lines, as the file can have had some in its last import.
     const { lines, layout } = await readLines(note, lineIds)
     const own = note.tags.map(tag => names.tag(tag)).filter(tag => tag !== null)
@@ -321,8 +320,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
       const written = note.changedAt ?? fileTime
       const changedAt = createdAt && createdAt > written ? createdAt : written
       const object = { id, title, classId, properties }
-      const earlierTitles = [pathTitle, baseName(withoutExtension(file.path))]
-      notes.push({ ...object, earlierTitles, createdAt, changedAt, comesBack: isDeleted })
+      notes.push({ ...object, createdAt, changedAt, comesBack: isDeleted })
     } else if (isDeleted) {
       const properties = { date: day }
       notes.push({

@@ -13,6 +13,7 @@ import { perStore, type Store } from "../store/openStore.ts"
 import { type RowDraft, readBlocks, samePart } from "../upload/rowDraft.ts"
 import { isRowThere } from "../upload/uploadSession.ts"
 import { withNewIds } from "./newIds.ts"
+import { isNoteBlank } from "./planLibrary.ts"
 
 export interface ImportedLine extends Omit<BlockSpec, "children"> {
   /** An id that is computed from the text. `id` is only set if links lead to the line. */
@@ -149,6 +150,10 @@ export interface ImportedFile {
   /** The ids of other files in the same note. Their lines aren't this file's, even if they say the same. */
   readonly besides?: readonly string[]
 }
+
+/** Whether an import changes a note only by its text: it has text here, or somebody has edited its properties. */
+export const isOnlyTextChanged = (store: Pick<Store, "db">, objectId: string): boolean =>
+  textWriterOf(store, "objects", objectId) !== importClient || !isNoteBlank(store, objectId)
 
 interface NoteReader {
   readonly rows: Pick<RowDraft, "read" | "eachBlock">
@@ -310,6 +315,7 @@ export function* recogniseLines(
   }
   /** The line's place in the file at its last import. Undefined if that isn't known. */
   const lastPlaceOf = ({ id }: Row): number | undefined => lastPlaces.get(id)
-  const tests = { isFromFile, isUntouched, isUnmoved, lastPlaceOf, textOf }
+  const isNewFile = !lastImport
+  const tests = { isNewFile, isFromFile, isUntouched, isUnmoved, lastPlaceOf, textOf }
   return { present, others, siblingsOf, known, changed, ...tests }
 }

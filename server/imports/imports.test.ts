@@ -681,6 +681,38 @@ test("a folder that is imported again brings what has changed in it", async () =
   expect(bodyOf(idOf("Ticked"))).toEqual(["done buy milk and jam", "todo sleep"])
 })
 
+test("a note that has text here is changed only by its text", async () => {
+  const ann = await createAccount(server, "own choices")
+  const vault = (text: string) =>
+    folderOf("obsidian", {
+      "Garden/Bees.md": `---\ntags: [summer]\naliases: [Hive]\n---\nThe hives are ${text}\n\nHoney`,
+      "2026-12-20.md": `---\ntags: [summer]\n---\nThe hives are ${text}`,
+      "Log.md": "[[Wasps]]",
+    })
+  await importAll(ann, "obsidian", await vault("loud"))
+  const find = (title: string) => notesOf(ann).find(note => note.title === title)!
+  const ids = ["Bees", "2026-12-20"].map(title => find(title).id)
+  const propertiesOf = (id: string) => {
+    const { properties, version } = server.store!.readRow("objects", id)!
+    return { ...JSON.parse(String(properties)), version }
+  }
+  for (const id of ids) expect(propertiesOf(id).tags).toContain(find("summer").id)
+  const chosen = { tags: [], aliases: [], layout: "outline" }
+  const choose = (id: string) => {
+    const { version, ...others } = propertiesOf(id)
+    const data = { properties: JSON.stringify({ ...others, ...chosen }), base_version: version }
+    return { table: "objects", op: "PATCH", id, data }
+  }
+  await edit(ann, ids.map(choose))
+  for (const text of ["empty", "full"]) {
+    await importAll(ann, "obsidian", await vault(text))
+    for (const id of ids) {
+      expect(bodyOf(id)[0]).toBe(`text The hives are ${text}`)
+      expect(propertiesOf(id)).toMatchObject(chosen)
+    }
+  }
+})
+
 /** How applications mark a line to which links lead, and how they write these links. */
 const lineLinks = [
   {
@@ -796,7 +828,7 @@ test("deleted notes stay away from a second import, unless they are wanted back"
   ])
 })
 
-test("notes that had their folders in their titles are found again, and keep names given here", async () => {
+test("notes that had their folders in their titles are found again, and keep their names", async () => {
   const ann = await createAccount(server, "old titles")
   const vault = await folderOf("obsidian", {
     "Orte/Rom.md": "---\ncreated: 2019-05-04\n---\nTiber",
@@ -819,13 +851,11 @@ test("notes that had their folders in their titles are found again, and keep nam
   await edit(ann, [{ table: "objects", op: "PATCH", id: rome.id, data }])
   await importAll(ann, "obsidian", vault)
   const titles = notesOf(ann).map(({ title }) => title)
-  expect(titles).toEqual(["Log", "Obsidian", "Orte", "Orte/Roma", "Trieste"])
+  expect(titles).toEqual(["Log", "Obsidian", "Orte", "Orte/Roma", "Orte/Trieste"])
   expect([rome, log].map(({ id }) => bodyOf(id))).toEqual([
     ["text Tiber"],
     ["text <Orte/Roma> and <there>"],
   ])
-  const folder = find("Orte").id
-  expect(JSON.parse(find("Trieste").properties).tags).toEqual([folder, find("Obsidian").id])
 })
 
 test("a note keeps its name, and links to it their text, when another folder gets a file of that name", async () => {
@@ -909,8 +939,6 @@ test("an id behind the name of a file or folder is no part of it, and its lines 
     ])
     expect(server.store!.readRow("objects", tag.id)).toMatchObject({ title: "Trip" })
     expect(JSON.parse(notes[0]!.properties).tags[0]).toBe(tag.id)
-    const row = server.store!.readRow("objects", notes[1]!.id)!
-    server.store!.transaction(() => server.store!.writeRow("objects", { ...row, title: trip! }))
   }
 })
 

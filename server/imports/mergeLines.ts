@@ -64,7 +64,7 @@ export function* mergeLines(upload: Upload, file: ImportedFile) {
     upload,
     file,
   )
-  const { isFromFile, isUntouched, isUnmoved, lastPlaceOf, textOf } = tests
+  const { isNewFile, isFromFile, isUntouched, isUnmoved, lastPlaceOf, textOf } = tests
 
   const placeOf = createLinePlaces(rows)
   let isChanged = false
@@ -160,5 +160,6 @@ export function* mergeLines(upload: Upload, file: ImportedFile) {
   if (isSameFile) {
     for (const row of gone) write({ ...row, deleted_at: upload.now })
   }
-  return { isChanged, isFirst: present.length === 0, brought }
+  const isFirst = present.length === 0
+  return { isChanged, isFirst, isNewFile, brought }
 }

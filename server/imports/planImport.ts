@@ -37,10 +37,9 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { titleKey } from "#model/titles/titleKeys.ts"
 import { joinTitlePath, splitTitleParent, splitTitleSegments } from "#model/titles/titlePaths.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
-import { importClient, textWriterOf } from "../history/historyPoints.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import { isObjectLive } from "../upload/uploadSession.ts"
-import { isLaterVersion, keptShare } from "./importedLines.ts"
+import { isLaterVersion, isOnlyTextChanged, keptShare } from "./importedLines.ts"
 import type { FindImage } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
 import { createImportNames, headingAnchor, type ImportNames, importedId } from "./importNames.ts"
@@ -429,10 +428,10 @@ export const planImport = async (
     const read = readProperties(note)
     const times = noteTimes(read.rest, note.day)
     const here = store.readRow("objects", note.id)
-    // An import changes no note whose properties somebody has edited here. A time that it lacks stays in the text.
+    // A time that such a note lacks stays in the text.
     const isLacking =
       isObjectLive(here) &&
-      textWriterOf(store, "objects", note.id) !== importClient &&
+      isOnlyTextChanged(store, note.id) &&
       times.createdAt !== undefined &&
       times.createdAt !== here.created_at
     return { ...note, folder: wholeFolder(note), ...read, ...(isLacking ? {} : times) }

@@ -169,7 +169,7 @@ const isInUse = (store: ReadStore, block: Row | undefined, objectId: unknown): b
 export const isBlankLine = ({ kind, content }: Readonly<Record<string, unknown>>): boolean =>
   (kind ?? "text") === "text" && (content ?? "[]") === "[]"
 
-const isNoteBlank = ({ db }: ReadStore, objectId: string): boolean =>
+export const isNoteBlank = ({ db }: Pick<ReadStore, "db">, objectId: string): boolean =>
   db
     .prepare<[string], Row>(
       "SELECT kind, content FROM blocks WHERE object_id = ? AND deleted_at IS NULL",

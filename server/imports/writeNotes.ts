@@ -1,10 +1,13 @@
-/** Writes imported notes like a device's upload, so that titles, links and history come out right. */
+/**
+ * Writes imported notes like a device's upload, so that titles, links and history come out right. An import
+ * changes a note that has text here already only by its text.
+ */
 
 import { sameStored } from "#exchange/mergeRow.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
-import { importClient, textWriterOf } from "../history/historyPoints.ts"
+import { importClient } from "../history/historyPoints.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
@@ -13,7 +16,12 @@ import { emptyRow } from "../upload/rowDraft.ts"
 import { settleUpload } from "../upload/settleUpload.ts"
 import { applied } from "../upload/uploadProtocol.ts"
 import { createUpload, isObjectLive, isObjectThere, type Upload } from "../upload/uploadSession.ts"
-import { type ImportedLine, keepLastImport, type LastImport } from "./importedLines.ts"
+import {
+  type ImportedLine,
+  isOnlyTextChanged,
+  keepLastImport,
+  type LastImport,
+} from "./importedLines.ts"
 import type { NamedObject } from "./importNames.ts"
 import { mergeLines } from "./mergeLines.ts"
 
@@ -63,8 +71,7 @@ const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): void =>
   const inTrash = isObjectThere(here) ? here : null
   if (redirectTarget(rows, note.id) !== null) return
   if (isObjectLive(here)) {
-    // If somebody has edited the note since its last import, their values stay.
-    if (textWriterOf(store, "objects", here.id) !== importClient) return
+    if (isOnlyTextChanged(store, here.id)) return
     const properties = JSON.stringify({ ...propertiesOf(here), ...note.properties })
     const isRenamed = note.earlierTitles?.includes(String(here.title))
     const title = isRenamed ? note.title : String(here.title)
@@ -115,12 +122,12 @@ const markFolders = ({ rows }: Upload, { folders = [] }: ImportBatch): void => {
 /** Returns the lines for the next import. */
 function* writeBody(upload: Upload, { notes }: ImportBatch, body: NewBody) {
   const { rows } = upload
-  const { lines, dayTags = [], dayLayout } = body
+  const { dayTags = [], dayLayout } = body
   const objectId = redirectTarget(rows, body.objectId) ?? body.objectId
-  const { isChanged, isFirst, brought } = yield* mergeLines(upload, { ...body, objectId })
-  if (isChanged || lines.length === 0) {
-    changeDay(upload, objectId, dayTags, isFirst ? dayLayout : null)
-  }
+  const merged = yield* mergeLines(upload, { ...body, objectId })
+  const { isChanged, isFirst, isNewFile, brought } = merged
+  // A day can have several files, and text of its own. The tags of each come once.
+  if (isFirst || isNewFile) changeDay(upload, objectId, dayTags, isFirst ? dayLayout : null)
   const changedAt = notes.find(({ id }) => id === objectId)?.changedAt
   const note = rows.read("objects", objectId)
   if (isChanged && note && changedAt !== undefined && changedAt > String(note.updated_at)) {
