@@ -24,6 +24,7 @@ test.each<[typed: string, row: number, items: readonly SuggestItem[]]>([
   ["李伟", 0, [task("李伟")]],
   ["李伟", 1, [task("李伟：合同"), made("李伟")]],
   ["kyo", 1, [note("Tokyo"), note("Places/Kyoto")]],
+  ["okonkwo 2012", 0, [note("Okonkwo et al. 2012"), made("okonkwo 2012")]],
   ["kyo", -1, [tag("tokyo"), { kind: "newTag", title: "kyo" }]],
   ["10", -1, [tag("10km"), { kind: "newTag", title: "10" }]],
   ["10", 1, [tag("10km"), tag("10")]],

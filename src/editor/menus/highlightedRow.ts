@@ -1,6 +1,6 @@
 /**
- * Enter takes the row that is highlighted. From the start that is the first one whose name, one of its words or
- * one of its search words begins with what was typed. Of a task only the whole name counts, and of a tag behind "#1",
+ * Enter takes the row that is highlighted. From the start that is the first one whose name or search word begins
+ * with what was typed, or has words that begin with the typed ones. Of a task only the whole name counts, and of a tag behind "#1",
  * which is mostly a number; and "/" and ":" must stand at the beginning of the line or behind a blank, as they also
  * stand between words.
  */

@@ -56,13 +56,13 @@ export const nameMatcher = (query: string): ((object: ObjectRecord) => NameMatch
   }
 }
 
-/** Whether one of the names, or one of their words, begins with the typed text. */
+/** Whether one of the names begins with the typed text, or has a word for each typed one that begins with it. */
 export const beginsAsTyped = (names: readonly string[], query: string): boolean => {
-  const typed = withoutTagSign(query.trim())
-  const plain = plainNameKey(typed)
-  return names.some(
-    name => plainNameKey(name).startsWith(plain) || hasWord(plainKey(name), plainKey(typed), false),
-  )
+  const plain = plainNameKey(withoutTagSign(query.trim()))
+  const words = searchTerms(query).map(({ plain }) => plain)
+  const hasWords = (name: string) =>
+    words.length > 0 && words.every(word => hasWord(plainKey(name), word, false))
+  return names.some(name => plainNameKey(name).startsWith(plain) || hasWords(name))
 }
 
 export interface RankedObject<T extends ObjectRecord = ObjectRecord> {

@@ -184,9 +184,9 @@ export const days: readonly Row<string>[] = [
   }),
   row("大后天", (_, today) => addDays(today, 3)),
   row("后天|(?:the )?day after tomorrow", (_, today) => addDays(today, 2)),
-  row("明(?:[天日]|儿个?|[早晚]上?)|tom+or+ow|tmrw?", (_, today) => addDays(today, 1)),
+  row("明(?:[天日]|儿个?|[早晚])|tom+or+ow|tmrw?", (_, today) => addDays(today, 1)),
   row(
-    "今(?:[天日]|儿个?|[早晚]上?)|to(?:day|night)|this (?:morning|afternoon|evening)",
+    "今(?:[天日]|儿个?|[早晚])|to(?:day|night)|this (?:morning|afternoon|evening)",
     (_, today) => today,
   ),
   row(`(?<!上个?)(?:(下下|[下本这])个?)?${week}([一二三四五六日天])`, ([, choice, name], today) =>

@@ -1,6 +1,6 @@
 /**
  * Every day, time, repeat and "!1" that the line names is read once, shown before Enter, and leaves the
- * title; directly behind a joining word, and before "'s" and "的", the whole phrase is text; Esc takes the
+ * title; directly behind a joining word, and before "'s", "的" and "内", the whole phrase is text; Esc takes the
  * whole line as text.
  */
 import { collapseSpace } from "#model/content/contentText.ts"
@@ -137,8 +137,10 @@ const leads =
 /** Those that make a day a deadline. */
 const dueLead = /^(?:due|by|before|截止)/i
 
-const behindJoiningWord = /(?<=\b(?:to|for|until|since|about|of)\s+|[到至是])/iy
-const beforeOwned = /(?=['’]s\b|的)/iy
+/** A dash or slash joins words, too: "Wed–Fri". */
+const behindJoiningWord =
+  /(?<=\b(?:to|for|until|since|about|of|the)\s+|[到至是]|\p{Script=Latin}[-–/])/iuy
+const beforeOwned = /(?=['’]s\b|[的内]|[-–/]\p{Script=Latin})/iuy
 
 /** A phrase that is only text has nothing but its end. */
 interface Phrase {
