@@ -347,7 +347,7 @@ test("a new line gets the type of its group, leads to a day that it is called li
   await page.getByText("“Contact” was made.").waitFor()
 })
 
-test("rows stay in their places while one edits them, and move when the hand rests", async () => {
+test("rows stay in their places while one works in them, and move when one goes on elsewhere", async () => {
   const { id, options = [] } = maturityProperty
   const [seed, sprout] = options.map(option => option.id)
   const sorts = [`p:${id}`, "title"].map(field => ({ field, desc: false }))
@@ -392,19 +392,29 @@ test("rows stay in their places while one edits them, and move when the hand res
     await cellOf(title).getByText(level).waitFor()
   }
   await choose("Dolomite", "Seed")
+  const header = page.locator('[data-column-header="title"]')
+  await header.click()
+  await page.keyboard.press("Escape")
   expect(await order()).toBe("Amber Basalt Chalk Dolomite")
-  // The pointer is where the list of levels was.
-  await expect.poll(order).toBe("Amber Basalt Dolomite Chalk")
+  // A new row stands above the field for the next one, whatever the order.
+  await page.locator("tbody").getByRole("button", { name: "New", exact: true }).click()
+  for (const title of ["Beryl", "Agate"]) {
+    await page.keyboard.type(title)
+    await page.keyboard.press("Enter")
+    await rows.filter({ hasText: title }).waitFor()
+  }
+  expect(await order()).toBe("Amber Basalt Chalk Dolomite Beryl Agate")
+  await page.locator("main h1, main [aria-label=Title]").first().click()
+  await expect.poll(order).toBe("Agate Amber Basalt Beryl Dolomite Chalk")
 
   const tab = (name: string) => page.getByRole("tab", { name })
   await tab("Seeds").click()
-  await expect.poll(order).toBe("Amber Basalt Dolomite")
+  await expect.poll(order).toBe("Agate Amber Basalt Beryl Dolomite")
   await choose("Amber", "Evergreen")
-  expect(await order()).toBe("Amber Basalt Dolomite")
-  await rows.first().hover()
+  expect(await order()).toBe("Agate Amber Basalt Beryl Dolomite")
   await page.locator("[data-filter-chip]").getByText("deleted option").click()
-  await expect.poll(order).toBe("Basalt Dolomite")
   await page.getByRole("option", { name: "deleted option" }).click()
+  await expect.poll(order).toBe("Agate Basalt Beryl Dolomite")
   await page
     .locator("[data-filter-chip]")
     .getByText("deleted option")
@@ -416,7 +426,7 @@ test("rows stay in their places while one edits them, and move when the hand res
   expect(await page.locator("[data-board]").evaluate(board => board.scrollLeft)).toBe(0)
   const inColumn = (level = "") =>
     page.locator(`[data-board-column="${level}"]`).getByRole("link", { name: "Basalt" })
-  await inColumn(seed).dragTo(page.locator(`[data-board-column="${sprout}"]`))
+  await inColumn(seed).dragTo(page.locator(`[data-board-column="${sprout}"] h3`))
   await inColumn(sprout).waitFor()
 
   // The heads of the groups already name the levels.

@@ -322,6 +322,9 @@ test.each(["wide", "phone"])("a morning with forty tasks, %s", async size => {
   expect(errors).toEqual([])
 })
 
+/** Rows that one works in stay until a press elsewhere. */
+const goElsewhere = (page: Page) => page.locator("main h1").click()
+
 const chores = ["Bins", "Beds", "Dishes", "Floors", "Ironing", "Lamps", "Plants", "Windows"]
 
 test.each([
@@ -382,9 +385,8 @@ test.each([
     await page.waitForTimeout(tickPause)
   }
   expect(await tasks()).toEqual(chores.map((title, at) => (at < 4 ? `✓ ${title}` : title)))
+  await goElsewhere(page)
   await expect.poll(tasks).toEqual(["Alarm", ...chores.slice(4)])
-  // The next key ticks the next task.
-  if (hand === "keys") await expect.poll(isBox).toBe(true)
   expect(errors).toEqual([])
 })
 
@@ -402,6 +404,8 @@ test("a task stays where it is, and its menu open, when the day gets its note", 
   await page.waitForTimeout(tickPause)
   await page.getByRole("menuitemradio", { name: "In progress" }).click()
   await row.getByText("In progress").waitFor()
+  // What one presses on the page stays in its place, instead of the task.
+  await page.locator("main header").first().click()
   await page.locator(outline).getByText("A line").waitFor()
   await expect.poll(top).toBe(before)
 })

@@ -11,17 +11,11 @@ import { pickView } from "#collections/views/viewLists.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { todayString } from "#model/dates/timeZone.ts"
-import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { tableText } from "#model/kinds/table.ts"
-import { labelSet, optionWords } from "#model/objects/classLabels.ts"
+import { labelSet } from "#model/objects/classLabels.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import {
-  isLabelProperty,
-  isObjectProperty,
-  type PropertyDefinition,
-} from "#model/objects/propertyKinds.ts"
-import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
+import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { databaseOf } from "#model/views/viewDefinitions.ts"
 import { propertyValueText } from "#shared/objectDisplay/propertyText.ts"
@@ -35,16 +29,7 @@ export const viewCellText = (
 ): string => {
   if (isFixedColumn(column)) return viewColumns[column].text(object, { language, titleOf })
   const property = propertyOfField(column, properties)
-  if (!property) return ""
-  if (isObjectProperty(property)) {
-    return joinItems(linkedIdsOf(object.properties, property).map(titleOf), language)
-  }
-  if (!isLabelProperty(property)) return propertyValueText(object, property, language)
-  const options = selectedOptions(object.properties, property)
-  return joinItems(
-    options.map(option => optionWords(option, language)),
-    language,
-  )
+  return property ? propertyValueText(object, property, language, titleOf) : ""
 }
 
 export const databaseBlocks = async (

@@ -12,6 +12,7 @@ import { classLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { type MenuPoint, menuPlaceBeside, PointMenu, useMenuMark } from "#shared/controls/Menu.tsx"
+import { showRowsAnew } from "#shared/controls/useSteadyRows.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isForPage, isPopupOpen } from "#shared/lib/keyOwner.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -202,7 +203,7 @@ export const useBatchSelection = ({
         if (!plan.changes.length) {
           showToast(translate("bulkEdit.convertNothing", { type: classLabel(target) }))
         } else if (asksFirst) setConversion(plan)
-        else void applyConversion(plan)
+        else void applyConversion(plan).then(showRowsAnew)
       },
       onLayout: choice => {
         const plan = layoutChangesFor(loaded(selected), choice)

@@ -36,6 +36,8 @@ export const createInSeries =
     try {
       const { conflict } = await create(title)
       if (conflict !== undefined) tellConflict(conflict, open)
+      // What was made stands above the field, and has pushed it down.
+      requestAnimationFrame(() => field.scrollIntoView({ block: "nearest" }))
     } catch (error) {
       showErrorToast(issueText(toIssue(error)), { description: title })
       if (field.value) return
@@ -65,6 +67,7 @@ export const NewTitleField = ({
       aria-label={label}
       placeholder={placeholder}
       data-keeps-focus=""
+      data-new-row=""
       onBlur={event => {
         if (!event.target.value.trim()) onLeave()
       }}
@@ -81,7 +84,7 @@ export const NewTitleField = ({
           onLeave()
         }
       }}
-      className={classNames("field", className)}
+      className={classNames("field scroll-mb-24", className)}
     />
   )
 }

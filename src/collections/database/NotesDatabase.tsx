@@ -1,7 +1,7 @@
 /** Shows notes through saved views, with tabs, filters, order, search and four layouts. */
 
 import { ArrowUpDown, ListFilter, Search, SearchX, SlidersHorizontal } from "lucide-react"
-import { type ReactNode, useCallback, useRef, useState } from "react"
+import { type ReactNode, useCallback, useMemo, useRef, useState } from "react"
 import { openObjectFrom } from "#core/navigation/links/linkClicks.tsx"
 import type { TitleAnswer } from "#data/objects/byTitle.ts"
 import { updateObjectFields } from "#data/objects/updateObject.ts"
@@ -19,7 +19,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { EmptyState, SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
+import { showRowsAnew, useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { appShellKind } from "#shared/lib/platform.ts"
 import { useHasFinePointer, useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { BatchLayoutSection } from "../batch/BatchConfirms.tsx"
@@ -79,6 +79,17 @@ interface NotesDatabaseProps {
 
 const noFilters: readonly ViewFilter[] = []
 
+interface Added {
+  readonly to: readonly ViewGroup[]
+  readonly notes: readonly { readonly key: string; readonly note: ObjectRecord }[]
+}
+
+const withAdded = (groups: readonly ViewGroup[], { notes }: Added): readonly ViewGroup[] =>
+  groups.map(group => {
+    const own = notes.filter(({ key }) => key === group.key).map(({ note }) => note)
+    return own.length ? { ...group, objects: [...group.objects, ...own] } : group
+  })
+
 interface PreviewFooterProps {
   readonly preview: Preview
   readonly shown: number
@@ -130,14 +141,20 @@ export const NotesDatabase = ({
   const { properties, group, titleOf, liveTag, isListed } = query
   const place = [scope.classId, scope.tag, view.id].join()
   const groups = useSteadyRows(query.groups, place, root)
+  // A new note stands above the field for the next one, until the rows move.
+  const [added, setAdded] = useState<Added>({ to: groups, notes: [] })
 
-  const objects = distinctObjects(groups)
+  const objects = distinctObjects(query.groups)
   const count = objects.length
   const collapsed = view.collapsed ?? []
   const { groupsAreColumns, canPick } = viewLayouts[view.layout]
   const isCut = preview !== undefined && !groupsAreColumns
-  const shown =
+  const first =
     isCut && !preview.expanded ? cutPreviewGroups(groups, preview.limit, collapsed) : groups
+  const shown = useMemo(
+    () => (added.to === groups ? withAdded(first, added) : first),
+    [first, groups, added],
+  )
   const fields = filterFields(scope, properties, inNote)
   const sortable = sortFields(scope, properties)
   const columns = useVisibleColumns(view, scope, properties)
@@ -157,9 +174,15 @@ export const NotesDatabase = ({
     const answer = await (onCreate
       ? onCreate(title, target)
       : createInGroup(title, target, scope, view.filters, properties))
-    // A filter or the search hides the new note, so a message says that it was made.
-    if (answer.made && !isListed(answer.made)) {
-      offerToOpen(answer.made, openObjectFrom(root.current), "notesDb.notShown")
+    const { made } = answer
+    if (made && isListed(made)) {
+      setAdded(({ to, notes }) => ({
+        to: groups,
+        notes: [...(to === groups ? notes : []), { key: target.key, note: made }],
+      }))
+    } else if (made) {
+      // A filter or the search hides the new note, so a message says that it was made.
+      offerToOpen(made, openObjectFrom(root.current), "notesDb.notShown")
     }
     return answer
   }
@@ -223,7 +246,7 @@ export const NotesDatabase = ({
         canDrop={(object, key) => cardMoveChange(object, group, key, properties) !== null}
         onDrop={(object, key) => {
           const patch = cardMoveChange(object, group, key, properties)
-          if (patch) void updateObjectFields(object.id, { properties: patch })
+          if (patch) void updateObjectFields(object.id, { properties: patch }).then(showRowsAnew)
         }}
         titleOf={titleOf}
         liveTag={liveTag}

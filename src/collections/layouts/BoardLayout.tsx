@@ -159,7 +159,12 @@ const ColumnCards = ({ group: { objects }, groups, board }: CardsProps) => {
         if (!object) return null
         const isMovable = board.draggable && board.canDrag(object)
         return (
-          <div key={object.id} className="group/row relative" style={{ height: cardPitch }}>
+          <div
+            key={object.id}
+            data-row={object.id}
+            className="group/row relative"
+            style={{ height: cardPitch }}
+          >
             <BoardCard
               object={object}
               draggable={isMovable}
@@ -203,6 +208,10 @@ const BoardColumn = ({
   const { isMarked, setMarked, onDragLeave } = useDropMark()
   const isLater = useDeferredValue(true, false)
   const cards = useRef<HTMLDivElement>(null)
+  // A new card is the last one.
+  useLayoutEffect(() => {
+    if (adding) cards.current!.scrollTop = cards.current!.scrollHeight
+  }, [adding, objects.length])
   const cardsPlace = `board:${board.place}:${key}`
   useLayoutEffect(() => keepInnerPosition(cards.current!, cardsPlace, "scrollTop"), [cardsPlace])
   useLanguage()

@@ -33,7 +33,7 @@ export const GalleryCard = memo(({ object, readOnly = false, ...chips }: Gallery
   const hasLines = isLive(object) && objectClassId !== classIds.article
   const lines = useNotePreview(id, lastUpdated, hasLines)
   return (
-    <div className="group/row relative h-50 min-w-0">
+    <div data-row={id} className="group/row relative h-50 min-w-0">
       <ObjectLink objectId={id} data-gallery-card={id} className="gallery-card">
         {cover && <GalleryCover cover={cover} />}
         <span className="grid grid-cols-1 min-h-0 content-start gap-1 p-3">

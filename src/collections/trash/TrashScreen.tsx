@@ -179,7 +179,7 @@ export const TrashScreen = () => {
   }
 
   return (
-    <div ref={list} data-trash-page="" className="text-sm">
+    <div data-trash-page="" className="text-sm">
       <header className="flex items-center gap-3">
         <h1 className="me-auto page-title">{translate("appSidebar.trash")}</h1>
         {trashed.length > 0 && (
@@ -262,34 +262,36 @@ export const TrashScreen = () => {
           {!rows.length && (
             <EmptyState icon={SearchX}>{translate("trashPage.noMatches")}</EmptyState>
           )}
-          <div ref={ref}>
-            <div aria-hidden style={{ height: before }} />
-            {items.map(({ index }) => {
-              const row = rows[index]
-              if (!row) return null
-              if (!row.batch) return itemRow(row.object)
-              const { batch } = row
-              return (
-                <div
-                  key={row.key}
-                  data-row={batch[0]!.id}
-                  className="flex h-9 items-center gap-2 text-xs text-muted-foreground"
-                >
-                  {translate("trashPage.batch", {
-                    time: timeOf(batch[0]!.deletedAt),
-                    count: batch.length,
-                  })}
-                  <Button
-                    look="quiet"
-                    size="sm"
-                    onClick={() => void restoreUndoably(batch.map(({ id }) => id))}
+          <div ref={list}>
+            <div ref={ref}>
+              <div aria-hidden style={{ height: before }} />
+              {items.map(({ index }) => {
+                const row = rows[index]
+                if (!row) return null
+                if (!row.batch) return itemRow(row.object)
+                const { batch } = row
+                return (
+                  <div
+                    key={row.key}
+                    data-row={batch[0]!.id}
+                    className="flex h-9 items-center gap-2 text-xs text-muted-foreground"
                   >
-                    {translate("trashPage.restoreBatch")}
-                  </Button>
-                </div>
-              )
-            })}
-            <div aria-hidden style={{ height: after }} />
+                    {translate("trashPage.batch", {
+                      time: timeOf(batch[0]!.deletedAt),
+                      count: batch.length,
+                    })}
+                    <Button
+                      look="quiet"
+                      size="sm"
+                      onClick={() => void restoreUndoably(batch.map(({ id }) => id))}
+                    >
+                      {translate("trashPage.restoreBatch")}
+                    </Button>
+                  </div>
+                )
+              })}
+              <div aria-hidden style={{ height: after }} />
+            </div>
           </div>
         </>
       )}

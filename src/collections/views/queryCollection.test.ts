@@ -1,6 +1,12 @@
 import { expect, test } from "vitest"
+import { setLanguage } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import { importanceProperty, maturityProperty } from "#model/objects/builtinProperties.ts"
+import {
+  authorProperty,
+  importanceProperty,
+  maturityProperty,
+  publishYearProperty,
+} from "#model/objects/builtinProperties.ts"
 import { labelSet } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
@@ -103,6 +109,19 @@ test("only listed notes show, tasks when they are asked for", () => {
 test("a filter by a property that was deleted goes with it", () => {
   const filters: ViewFilter[] = [{ field: "p:deleted", op: "is", values: ["x"] }]
   expect(run([note("a")], { filters })).toEqual([["all", "a"]])
+})
+
+test("a search finds what the cells of a row say", () => {
+  setLanguage("en")
+  const [level] = maturityProperty.options!
+  const properties = { tags: ["Advent"], [maturityProperty.id]: [level!.id] }
+  const read = { [authorProperty.id]: ["Bruckner"], [publishYearProperty.id]: 1884 }
+  const notes = [
+    note("a", { properties }),
+    note("b", { objectClassId: classIds.book, properties: read }),
+  ]
+  const found = ["advent", "seed", "bruck", "1884"].map(search => run(notes, { search })[0]![1])
+  expect(found).toEqual(["a", "a", "b", "b"])
 })
 
 test("numbered titles stand in the order of their numbers", () => {

@@ -1,16 +1,19 @@
 /** Evaluates a view in memory: it selects objects, sorts them and puts them into groups. */
 
 import { plainKey, plainTextFinder } from "#model/find/searchTerms.ts"
+import type { Language } from "#model/i18n/languages.ts"
+import { currentLanguage } from "#model/i18n/translate.ts"
 import { notesPageOf } from "#model/objects/builtinClasses.ts"
 import { customProperties, installedClasses } from "#model/objects/classRegistry.ts"
 import { cacheLast } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { isObjectProperty, kindInfo } from "#model/objects/propertyKinds.ts"
-import { linkedIdsOf, tagsOf } from "#model/objects/propertyValues.ts"
+import { isObjectProperty } from "#model/objects/propertyKinds.ts"
+import { tagsOf } from "#model/objects/propertyValues.ts"
 import { nameMatcher } from "#model/titles/nameMatching.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import type { ViewFilter, ViewSort } from "#model/views/viewDefinitions.ts"
 import { previewCountOf, type ViewLayout, viewLayouts } from "#model/views/viewLayouts.ts"
+import { propertyValueText } from "#shared/objectDisplay/propertyText.ts"
 import { matchesFilter, type QueryContext } from "./matchesFilter.ts"
 import { type CollectionScope, isFilterGone, namesClasses, scopeProperties } from "./scopeFields.ts"
 import { compareBySorts } from "./sortObjects.ts"
@@ -50,42 +53,48 @@ const isListedInNotes = (
 
 type TitleOf = QuerySurroundings["titleOf"]
 
-const textToSearch = (object: ObjectRecord, titleOf: TitleOf): string => {
-  const { title, properties: values, objectClassId } = object
-  const own = customProperties(objectClassId).flatMap(property => {
-    if (isObjectProperty(property)) return linkedIdsOf(values, property).map(titleOf)
-    const value = values[property.id]
-    return kindInfo(property.kind).quickSearch && typeof value === "string" ? value : []
-  })
-  return plainKey([title, ...aliasesOf(object), values.description ?? "", ...own].join("\n"))
+/** What the cells of its row say, except what each note has by itself, as its type and last change. */
+const textToSearch = (object: ObjectRecord, language: Language, titleOf: TitleOf): string => {
+  const { title, properties, objectClassId } = object
+  const own = customProperties(objectClassId).map(property =>
+    propertyValueText(object, property, language, titleOf),
+  )
+  const tags = tagsOf(object).map(titleOf)
+  return plainKey(
+    [title, ...aliasesOf(object), properties.description ?? "", ...own, ...tags].join("\n"),
+  )
 }
 
 /**
  * Caches the text of each object, since a search reads all of them at every letter. The cache is
- * cleared when a class changes; texts with links also depend on the names of the linked objects.
+ * cleared when a class or the language changes; texts with links also depend on the names of the linked
+ * objects.
  */
-const searchedTexts = cacheLast((_classes: unknown) => {
-  const texts = new WeakMap<ObjectRecord, string>()
-  return cacheLast((titleOf: TitleOf) => {
-    const textsWithLinks = new WeakMap<ObjectRecord, string>()
-    return (object: ObjectRecord): string => {
-      const made = texts.get(object) ?? textsWithLinks.get(object)
-      if (made !== undefined) return made
-      const text = textToSearch(object, titleOf)
-      const hasLinks = customProperties(object.objectClassId).some(isObjectProperty)
-      const kept = hasLinks ? textsWithLinks : texts
-      kept.set(object, text)
-      return text
-    }
-  })
-})
+const searchedTexts = cacheLast((language: Language) =>
+  cacheLast((_classes: unknown) => {
+    const texts = new WeakMap<ObjectRecord, string>()
+    return cacheLast((titleOf: TitleOf) => {
+      const textsWithLinks = new WeakMap<ObjectRecord, string>()
+      return (object: ObjectRecord): string => {
+        const made = texts.get(object) ?? textsWithLinks.get(object)
+        if (made !== undefined) return made
+        const text = textToSearch(object, language, titleOf)
+        const hasLinks =
+          tagsOf(object).length > 0 || customProperties(object.objectClassId).some(isObjectProperty)
+        const kept = hasLinks ? textsWithLinks : texts
+        kept.set(object, text)
+        return text
+      }
+    })
+  }),
+)
 
 type Selector = (object: ObjectRecord) => boolean
 
 /** A function that says whether a search finds an object. */
 export const searchSelector = (search = "", titleOf: TitleOf): Selector => {
   if (!search.trim()) return () => true
-  const textOf = searchedTexts(installedClasses())(titleOf)
+  const textOf = searchedTexts(currentLanguage())(installedClasses())(titleOf)
   const holdsTerms = plainTextFinder(search)
   const matchOf = nameMatcher(search)
   return object => holdsTerms(textOf(object)) || matchOf(object) !== null

@@ -55,7 +55,6 @@ interface PropertyKindInfo {
   /** Users may create properties of the kind; the other kinds are the system's own. */
   readonly custom: boolean
   readonly changeTo: readonly PropertyKind[]
-  readonly quickSearch: boolean
   /** Whether collection views can sort by the kind. The next members say the same of other uses. */
   readonly sort: boolean
   /** Whether views first sort by the property in descending order: the newest or the highest on top. */
@@ -94,7 +93,6 @@ const kind = (
   value,
   custom: false,
   changeTo: [],
-  quickSearch: false,
   sort: false,
   sortDesc: false,
   order: "numbers",
@@ -113,7 +111,6 @@ const propertyKinds: Readonly<Record<PropertyKind, PropertyKindInfo>> = {
   text: kind("objectTypes.kindText", "text", {
     custom: true,
     changeTo: ["url"],
-    quickSearch: true,
   }),
   number: kind("objectTypes.kindNumber", "number", {
     custom: true,
@@ -148,7 +145,6 @@ const propertyKinds: Readonly<Record<PropertyKind, PropertyKindInfo>> = {
   url: kind("objectTypes.kindUrl", "text", {
     custom: true,
     changeTo: ["text"],
-    quickSearch: true,
     sort: true,
     order: "letters",
     filter: "words",

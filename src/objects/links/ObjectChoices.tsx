@@ -14,7 +14,7 @@ import {
   CommandList,
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
-import { useSteadyView } from "#shared/controls/useSteadyRows.ts"
+import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import {
   hasExactTitleMatch,
   rankObjectMatches,
@@ -73,7 +73,7 @@ export const ObjectChoices = ({
   const candidates = known.filter(({ id }) => !exclude.includes(id))
   const list = useRef<HTMLDivElement>(null)
   // A chosen row stays for a moment, or the next click would hit another one than the user sees.
-  const { recent, rest } = useSteadyView(
+  const { recent, rest } = useSteadyRows(
     wanted
       ? { recent: [], rest: rankObjectMatches(candidates, wanted, recentIds, recency) }
       : tagPickerLists(candidates, recentIds, recency),

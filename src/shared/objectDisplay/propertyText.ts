@@ -3,10 +3,13 @@
  */
 import { formatInTimeZone } from "#model/dates/dayLabels.ts"
 import { intlLocale, type Language } from "#model/i18n/languages.ts"
+import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { yearProperties } from "#model/objects/builtinProperties.ts"
+import { optionWords } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { kindInfo, type PropertyDefinition } from "#model/objects/propertyKinds.ts"
+import { linkedIdsOf, selectedOptions } from "#model/objects/propertyValues.ts"
 import { readNumber } from "#model/objects/writtenNumbers.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 
@@ -54,13 +57,24 @@ const dateText = (value: string): string =>
     .replace(/\/(\d{2}:\d{2})$/, "–$1")
     .replace("/", " → ")
 
+/** What a cell says. `titleOf` names linked objects. */
 export const propertyValueText = (
   { properties }: Pick<ObjectRecord, "properties">,
   property: PropertyDefinition,
   language: Language,
+  titleOf: (id: string) => string = String,
 ): string => {
   const value = properties[property.id]
   switch (kindInfo(property.kind).value) {
+    case "options": {
+      const options = selectedOptions(properties, property)
+      return joinItems(
+        options.map(option => optionWords(option, language)),
+        language,
+      )
+    }
+    case "objects":
+      return joinItems(linkedIdsOf(properties, property).map(titleOf), language)
     case "boolean":
       return value === true ? "✓" : ""
     case "number":
@@ -70,8 +84,6 @@ export const propertyValueText = (
     case "text":
       return textOf(value)
     // Have views of their own, or belong to the object itself.
-    case "options":
-    case "objects":
     case "list":
     case "iteration":
     case "objectField":

@@ -13,7 +13,7 @@ import { ObjectHeader } from "#objects/header/ObjectHeader.tsx"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
-import { useSteadyView } from "#shared/controls/useSteadyRows.ts"
+import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { useDayOfJournal, useDraft, useNoteOfDay, useTodaysNote } from "./dayWriting.ts"
 import { DayTitle, EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
@@ -48,7 +48,16 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
   const tracking = usePaneFocusTracking(noteId, isShown && !isLoading, "main")
   // With its note, the day gets another card of tasks, in which no menu is open.
   const view = useMemo(() => ({ noteId, isShown }), [noteId, isShown])
-  const shown = useSteadyView(view, date, tracking.ref)
+  const { ref: page } = tracking
+  const card = useMemo(
+    () => ({
+      get current() {
+        return page.current?.querySelector("[data-day-tasks]") ?? null
+      },
+    }),
+    [page],
+  )
+  const shown = useSteadyRows(view, date, card)
   useTodaysNote(!isLoading && !noteId && date === today ? today : null)
   useDraft(date, isShown && hasBody ? noteId : null)
 

@@ -137,15 +137,17 @@ export const TasksPage = () => {
       <div className="tasks-page-columns">
         <SectionList tasks={tasks} log={log} today={today} section={section} />
         {/* The key makes a new list for each section, so that folded groups and longer lists don't carry over. */}
-        <div key={section} ref={list} className="task-list min-w-0 flex-1">
+        <div key={section} className="task-list min-w-0 flex-1">
           <h1 className="page-title px-2.5">{translate(`tasks.section_${section}`)}</h1>
           <p className="mb-3 px-2.5 page-intro">{translate(`tasks.intro_${section}`)}</p>
           {!withoutNewTask.has(section) && (
             <NewTaskRow defaults={sectionDefaults(section, today)} />
           )}
-          <LongList>
-            <SectionBody {...shown} today={today} section={section} />
-          </LongList>
+          <div ref={list}>
+            <LongList>
+              <SectionBody {...shown} today={today} section={section} />
+            </LongList>
+          </div>
         </div>
       </div>
     </div>
