@@ -143,3 +143,73 @@ test("words typed at any pace on a slow machine are whole, and one undo takes th
   }
   expect(faults).toEqual([])
 })
+
+/** Composes with a long pause behind each letter, as a child does. */
+const composeSlowly = async (devtools: CDPSession, keys: string, text: string) => {
+  for (let end = 1; end <= keys.length; end++) {
+    const range = { selectionStart: end, selectionEnd: end }
+    await devtools.send("Input.imeSetComposition", { text: keys.slice(0, end), ...range })
+    await setTimeout(600)
+  }
+  await devtools.send("Input.insertText", { text })
+}
+
+test("words that an input method composes slowly are whole, too", async () => {
+  const { page, device } = await showNotes([{ title: "Plan", lines: plan }])
+  const devtools = await device.newCDPSession(page)
+  const before = await look(page)
+  // The first letters delete, step, tick, fold, mark, open, copy and change the look.
+  const composed = {
+    dajia: "大家",
+    kita: "北",
+    jibun: "自分",
+    tabi: "旅",
+    hai: "はい",
+    fuji: "富士",
+  }
+  for (const [keys, text] of Object.entries({ ...composed, oka: "丘", cai: "菜", asa: "朝" })) {
+    await selections["by Shift and a press"]!(page, "b", "d", 3)
+    await composeSlowly(devtools, keys, text)
+    await expect.poll(() => linesOf(page), { message: keys }).toEqual(["a", text, "e"])
+    await page.keyboard.type("!")
+    await expect.poll(() => linesOf(page), { message: keys }).toEqual(["a", `${text}!`, "e"])
+    await page.keyboard.press("Control+z")
+    await expect.poll(() => linesOf(page), { message: keys }).toEqual(plan)
+    expect(await look(page)).toEqual(before)
+    await page.keyboard.press("Escape")
+  }
+})
+
+test("a letter alone that an input method composes is a command, and one writes on behind it", async () => {
+  const { page, device } = await showNotes([{ title: "Plan", lines: plan }])
+  const devtools = await device.newCDPSession(page)
+  const compose = (text: string) =>
+    devtools.send("Input.imeSetComposition", {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    })
+  const isSelected = () => page.locator("[data-selected]").allInnerTexts()
+  await selections["by Shift and a press"]!(page, "b", "c", 2)
+  for (const [letters, next] of [
+    ["j", "d"],
+    ["jj", "e"],
+  ] as const) {
+    await compose(letters)
+    await expect.poll(isSelected).toEqual([next])
+  }
+  await compose("")
+  await page.keyboard.press("ArrowUp")
+  await expect.poll(isSelected).toEqual(["d"])
+  await compose("d")
+  await expect.poll(() => linesOf(page)).toEqual(["a", "b", "c", "e"])
+  await compose("")
+  await page.keyboard.type("ar")
+  await expect.poll(() => linesOf(page)).toEqual(["a", "b", "car", "e"])
+  // Copying can't be taken back, so that this letter is text.
+  await selections["by Shift and a press"]!(page, "a", "b", 2)
+  await compose("o")
+  await setTimeout(700)
+  await devtools.send("Input.insertText", { text: "o" })
+  await expect.poll(() => linesOf(page)).toEqual(["o", "car", "e"])
+})

@@ -26,18 +26,18 @@ import {
   placeAfter,
 } from "#editor/nextWord/nextWord.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
-import { selectedBlocks } from "#outline/selection/selectedBlocks.ts"
 import { writeInSelected } from "#outline/selection/selectionKeys.ts"
 import {
+  canBeTakenBack,
+  effectOnLines,
   goOnInUnchosen,
   rememberLines,
   replaceLinesByText,
 } from "#outline/selection/wordsOverLines.ts"
 import { keepFocusAtPresses, pressedControls } from "#shared/controls/pressedButtons.ts"
 import { elementOf } from "#shared/lib/domAttributes.ts"
-import { onKeyLayer } from "#shared/lib/keyLayers.ts"
+import { onKeyLayer, pressLater } from "#shared/lib/keyLayers.ts"
 import { isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 
@@ -82,25 +82,6 @@ const placeOfKey = (target: EventTarget | null): PressedKey["on"] => {
   return target === document.body ? "nothing" : "control"
 }
 
-/** Commands that only change the selected lines, and so can be taken back together with them. */
-const changingLines: ReadonlySet<CommandId> = new Set([
-  "styleText",
-  "styleH2",
-  "styleH3",
-  "styleH4",
-  "selTodo",
-  "selFold",
-  "foldAll",
-  "selDelete",
-  "selHighlight",
-])
-
-const effectOnLines = (event: KeyboardEvent): PressedKey["does"] => {
-  const id = singleKeyShortcutId(event, "selection")
-  if (id === "selNext" || id === "selPrev") return "steps"
-  return id && changingLines.has(id) ? "changesLines" : undefined
-}
-
 /** These open a field at once, which shows the letters that follow. */
 export const opensField: ReadonlySet<CommandId> = new Set([
   "search",
@@ -117,12 +98,6 @@ const quietCommands: ReadonlySet<CommandId> = new Set([
   "pageCloseOthers",
 ])
 
-/** Ticking a linked task changes more than the lines. */
-const areTasksSelected = (): boolean => {
-  const { pane, ids = [] } = selectedBlocks() ?? {}
-  return ids.some(id => isTaskLinkBlock(pane!.tree.blocks.get(id)!))
-}
-
 /** Keys that are commands, unless the next letter shows that they begin a word. */
 let waiting: readonly KeyboardEvent[] = []
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -133,12 +108,7 @@ const runWaitingKeys = (): void => {
   const keys = waiting
   waiting = []
   isGivenNow = true
-  for (const key of keys) {
-    const event = new KeyboardEvent("keydown", key)
-    Object.defineProperty(event, "timeStamp", { value: key.timeStamp })
-    const target = document.activeElement ?? document.body
-    target.dispatchEvent(event)
-  }
+  for (const key of keys) pressLater(key, key.timeStamp)
   isGivenNow = false
 }
 
@@ -156,12 +126,11 @@ const keepWaiting = (event: KeyboardEvent): void => {
  * Elsewhere only quiet commands wait, and all of them behind a text.
  */
 const hasToWait = (letters: Letters, pressed: PressedKey, event: KeyboardEvent): boolean => {
-  const { on, does, endsSequence } = pressed
+  const { on, endsSequence } = pressed
   const onPage = singleKeyShortcutId(event, "page")
   if (on === "lines") {
-    const onLines = singleKeyShortcutId(event, "selection")
-    const isHarmless = does && !(onLines === "selTodo" && areTasksSelected())
-    return waiting.length > 0 || endsSequence || (!isHarmless && (onLines ?? onPage) !== null)
+    const isCommand = singleKeyShortcutId(event, "selection") !== null || onPage !== null
+    return waiting.length > 0 || endsSequence || (isCommand && !canBeTakenBack(event))
   }
   if (!onPage || endsSequence || on === "text" || on === "own" || opensField.has(onPage))
     return false

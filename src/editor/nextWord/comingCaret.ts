@@ -37,7 +37,7 @@ import { createStateStore } from "#model/store/stateStore.ts"
 import { focusPageTop } from "#shared/controls/focusPlace.ts"
 import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
-import { afterWord, showBehind } from "#shared/lib/hiddenField.ts"
+import { afterWord, isComposingIn, showBehind } from "#shared/lib/hiddenField.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInText } from "#shared/lib/keyOwner.ts"
 import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
@@ -409,7 +409,8 @@ export const expectLine = (note: AwaitedNote, line: EditingState): void => {
 export const takeTyped = (focus: () => void, write: (held: HeldText) => void): void => {
   const taken = coming
   if (!taken) {
-    focus()
+    // Selected lines over which a word is composed give the focus back at its end.
+    if (!isComposingIn(document.activeElement)) focus()
     return
   }
   const { field } = taken

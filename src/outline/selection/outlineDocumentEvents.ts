@@ -19,9 +19,9 @@ import { installDragSelect } from "./dragSelect.ts"
 import { installTextDrag } from "./dragText.ts"
 import { isStepOfField, isStepOfSettings, watchFields } from "./fieldSteps.ts"
 import { installFileDrop, installPageDrop } from "./outsideDrops.ts"
-import { leaveField, rowElement } from "./rowElements.ts"
+import { focusRow, leaveField, rowElement } from "./rowElements.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
-import { focusRow, isSelectedRow } from "./selectedRow.ts"
+import { isSelectedRow } from "./selectedRow.ts"
 import { handleSelectionKey } from "./selectionKeys.ts"
 
 /** In these elements the clipboard doesn't affect the selected blocks. */

@@ -1,3 +1,4 @@
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { attributeSelector, paneOfElement, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
@@ -34,6 +35,19 @@ export const rowElement = (pane: string, id: string): Element | null => {
 export const leaveField = (): void => {
   const { activeElement } = document
   if (activeElement instanceof HTMLElement) activeElement.blur()
+}
+
+/**
+ * Focuses the row only if nothing has the focus, as after a text has lost the caret. Fields and
+ * menus keep it.
+ */
+export const focusRow = (row: Element | null): void => {
+  const { activeElement, body } = document
+  // The editor still has the focus for a moment when the caret was led to a block that can't hold it.
+  const isLeft =
+    activeElement?.closest(attributeSelector("blockEditor")) && !outlineStore.getState().editing
+  if (activeElement !== body && !isLeft) return
+  if (row instanceof HTMLElement) row.focus({ preventScroll: true })
 }
 
 /** How far a height is from a line. */

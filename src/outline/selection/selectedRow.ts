@@ -14,7 +14,8 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTaskClosed, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { blockWords } from "../kinds/blockWords.ts"
-import { composeOverLines } from "./composeOverLines.ts"
+import { leaveRow, letComposeIn } from "./composeOverLines.ts"
+import { focusRow } from "./rowElements.ts"
 
 const names: Readonly<Record<Exclude<BlockKind, TextStyle>, MessageKey>> = {
   h1: "blockMenu.heading1",
@@ -49,25 +50,11 @@ export const isDone = (block: Block): boolean => {
   return task !== undefined && isTaskClosed(task)
 }
 
-/**
- * Focuses the row only if nothing has the focus, as after a text has lost the caret. Fields and
- * menus keep it.
- */
-export const focusRow = (row: Element | null): void => {
-  const { activeElement, body } = document
-  // The editor still has the focus for a moment when the caret was led to a block that can't hold it.
-  const isLeft =
-    activeElement?.closest(attributeSelector("blockEditor")) && !outlineStore.getState().editing
-  if (activeElement !== body && !isLeft) return
-  if (row instanceof HTMLElement) row.focus({ preventScroll: true })
-}
-
 const takeFocus = (row: HTMLElement | null) => {
   focusRow(row)
-  const endComposing = row && composeOverLines(row)
+  letComposeIn(row)
   return () => {
-    endComposing?.()
-    row?.blur()
+    if (row) leaveRow(row)
   }
 }
 

@@ -3,8 +3,11 @@
  * run on them are taken back with them.
  */
 import { flushSync } from "react-dom"
+import type { CommandId } from "#core/navigation/keys/commandTable.ts"
+import { singleKeyShortcutId } from "#core/navigation/keys/shortcutKeys.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref } from "#data/prefs/preference.ts"
+import type { PressedKey } from "#editor/nextWord/letters.ts"
 import { typeText } from "#editor/nextWord/typedKeys.ts"
 import { placeBesideUnchosen } from "#editor/nextWord/unchosenLines.ts"
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
@@ -19,9 +22,40 @@ import {
   setSelection,
 } from "#model/store/outlineStore.ts"
 import { undo } from "#model/store/undo.ts"
+import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
 import { selectedBlocks } from "./selectedBlocks.ts"
 
 const { getState } = outlineStore
+
+/** Commands that only change the selected lines, and so can be taken back together with them. */
+const changingLines: ReadonlySet<CommandId> = new Set([
+  "styleText",
+  "styleH2",
+  "styleH3",
+  "styleH4",
+  "selTodo",
+  "selFold",
+  "foldAll",
+  "selDelete",
+  "selHighlight",
+])
+
+export const effectOnLines = (event: KeyboardEvent): PressedKey["does"] => {
+  const id = singleKeyShortcutId(event, "selection")
+  if (id === "selNext" || id === "selPrev") return "steps"
+  return id && changingLines.has(id) ? "changesLines" : undefined
+}
+
+/** Ticking a linked task changes more than the lines. */
+const areTasksSelected = (): boolean => {
+  const { pane, ids = [] } = selectedBlocks() ?? {}
+  return ids.some(id => isTaskLinkBlock(pane!.tree.blocks.get(id)!))
+}
+
+/** Whether the key's command may run although a word can still follow. */
+export const canBeTakenBack = (event: KeyboardEvent): boolean =>
+  effectOnLines(event) !== undefined &&
+  !(singleKeyShortcutId(event, "selection") === "selTodo" && areTasksSelected())
 
 /** The state before the first letter. */
 let before: OutlineState = getState()
@@ -30,7 +64,8 @@ export const rememberLines = (): void => {
   before = getState()
 }
 
-const takeBack = ({ undoStack, selection }: OutlineState): void => {
+/** Takes back what commands have done since this state. */
+export const takeBack = ({ undoStack, selection }: OutlineState): void => {
   const newest = undoStack.at(-1)
   const now = getState().undoStack
   const isKnown = newest ? now.lastIndexOf(newest) + 1 : 0

@@ -1,14 +1,18 @@
 /** A field out of sight that takes typed text while the text's real place is still loading. */
 const composing = "data-composing"
 
-/**
- * The field has an attribute while an input method is at work, for `afterWord`, which may be called after
- * the composition has begun.
- */
+/** Tells `afterWord` whether an input method is at work in the element. */
+export const setComposing = (element: Element, isAtWork: boolean): void => {
+  element.toggleAttribute(composing, isAtWork)
+}
+
+export const isComposingIn = (element: Element | null): boolean =>
+  element?.hasAttribute(composing) ?? false
+
 export const makeHiddenField = (): HTMLTextAreaElement => {
   const field = document.createElement("textarea")
-  field.addEventListener("compositionstart", () => field.setAttribute(composing, ""))
-  field.addEventListener("compositionend", () => field.removeAttribute(composing))
+  field.addEventListener("compositionstart", () => setComposing(field, true))
+  field.addEventListener("compositionend", () => setComposing(field, false))
   // Phones would zoom in on a field with smaller letters. Presses go to what lies under it.
   field.style.cssText =
     "position: fixed; top: 0; left: 0; opacity: 0; font-size: 16px; pointer-events: none"
@@ -48,8 +52,8 @@ export const showBehind = (field: HTMLTextAreaElement, text: Element): void => {
 }
 
 /** Runs at once, or after the word that an input method is composing, since that must not be torn apart. */
-export const afterWord = (field: HTMLTextAreaElement, run: () => void): void => {
-  if (!field.hasAttribute(composing)) {
+export const afterWord = (field: Element, run: () => void): void => {
+  if (!isComposingIn(field)) {
     run()
     return
   }
