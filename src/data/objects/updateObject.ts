@@ -49,9 +49,7 @@ export const updateObjectFields = async (
   const before = objects.get(objectId)
   if (!before || mergeBusy) return false
   const { log, stepKey, ...fields } = patch
-  const after = Object.keys(fields).length
-    ? patchedObject(before, fields, log !== undefined)
-    : before
+  const after = Object.keys(fields).length ? patchedObject(before, fields) : before
   if (after.title === "") return false
   const isRenamed = after.title !== before.title
   const under = isRenamed ? objectsUnderTitle(objects, before.title) : []
@@ -90,11 +88,7 @@ export const setDatabaseDefinition = async (
   return updateObjectFields(objectId, { properties: { database } })
 }
 
-const patchedObject = (
-  before: ObjectRecord,
-  patch: ObjectPatch,
-  isTicked: boolean,
-): ObjectRecord => {
+const patchedObject = (before: ObjectRecord, patch: ObjectPatch): ObjectRecord => {
   const title =
     isTag(before) && patch.title !== undefined
       ? tagPath(patch.title, before.id)
@@ -113,7 +107,7 @@ const patchedObject = (
     properties: isTaskEdit
       ? stampCompletion(
           before.properties,
-          keepSeries(before.properties, properties, isTicked),
+          keepSeries(before.properties, properties),
           nowDateTimeValue(),
         )
       : properties,

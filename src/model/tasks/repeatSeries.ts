@@ -28,21 +28,17 @@ export const seriesOf = ({ properties }: { readonly properties: ObjectProperties
   return rule && { rule, date, start: isDayString(seriesStart) ? seriesStart : date.day }
 }
 
-/** Properties whose date changes, with the day from which the series counts on. */
-export const keepSeries = (
-  before: ObjectProperties,
-  after: ObjectProperties,
-  isTicked = false,
-): ObjectProperties => {
+/** Remembers from where a task counts that gets another date. A new rule counts from the date. */
+export const keepSeries = (before: ObjectProperties, after: ObjectProperties): ObjectProperties => {
   const { seriesStart, ...others } = after
   const series = seriesOf({ properties: before })
   if (!series || before[taskRepeatProperty.id] !== after[taskRepeatProperty.id]) return others
   const { rule, date } = series
-  const isMoved = before[taskDateProperty.id] !== after[taskDateProperty.id]
   // "Every three days" and "a week after it was done" name and keep no day.
-  if (seriesStart || !isMoved || rule.unit === "day" || rule.basis === "completion") return after
-  const isOver = isTicked || date.day < todayString()
-  const isKept = rule.weekdays?.includes(weekdayIndex(date.day)) ?? (rule.monthDay || isOver)
+  if (rule.unit === "day" || rule.basis === "completion") return others
+  if (seriesStart || before[taskDateProperty.id] === after[taskDateProperty.id]) return after
+  const isMissed = date.day < todayString()
+  const isKept = rule.weekdays?.includes(weekdayIndex(date.day)) ?? (rule.monthDay || isMissed)
   return isKept ? { ...after, seriesStart: date.day } : after
 }
 

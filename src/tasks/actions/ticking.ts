@@ -146,8 +146,9 @@ export const completeRepeatingTask = async (
   if (!current || !repeatRuleOf(current)) return false
   await oneAtATime(current, async task => {
     const today = todayString()
-    const date = taskDateOf(task) ?? { day: today }
-    const { rule, day } = occurrenceUpTo(seriesOf(task)!, date.day)
+    const series = seriesOf(task)!
+    const { date, start: seriesStart } = series
+    const { rule, day } = occurrenceUpTo(series, date.day)
     const over = lastDayOver(rule, date.time, nowDateTimeValue())
     const advance = advanceRepeat(rule, day, over, doneOccurrenceCount(id), !skip)
     const { next } = advance
@@ -158,7 +159,9 @@ export const completeRepeatingTask = async (
       action: skip ? "skip" : "done",
       at: nowDateTimeValue(),
     }
-    const after = next ? movedDates(task, date, next) : { [taskStatusProperty.id]: ["done"] }
+    const after = next
+      ? { ...movedDates(task, date, next), seriesStart }
+      : { [taskStatusProperty.id]: ["done"] }
     const step = await takeLogStep({ task, entry, adds: true, after })
     if (step) tellAdvance(step, task, rule, advance, { skip, today })
   })
