@@ -13,7 +13,7 @@ import {
   useRef,
   useState,
 } from "react"
-import { useFieldEnd } from "#shared/controls/keptFields.ts"
+import { useFieldEnd, useKeptText } from "#shared/controls/keptFields.ts"
 import { pressedBeside } from "#shared/controls/pressedButtons.ts"
 import { useWayBack } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
@@ -39,6 +39,8 @@ export interface InlineTextFieldProps
   readonly errorFor?: (refused: string) => ReactNode
   /** Whether a refused text stays in the field to be corrected. */
   readonly keepRejectedDraft?: boolean
+  /** The name by which a text that is refused at once comes back with the field. Not with `wrap`. */
+  readonly keptAs?: string
   readonly allowEmpty?: boolean
   /** Whether names of emoji are completed behind a colon. */
   readonly emoji?: boolean
@@ -83,6 +85,7 @@ export const InlineTextField = ({
   onDone,
   errorFor,
   keepRejectedDraft = false,
+  keptAs,
   allowEmpty = false,
   emoji = false,
   wrap = false,
@@ -115,11 +118,18 @@ export const InlineTextField = ({
   const isChange = (text: string | null): text is string =>
     text !== null && text.trim() !== value.trim() && (allowEmpty || text.trim() !== "")
 
+  const own = useRef<HTMLInputElement>(null)
+  const save = (text: string | null): boolean | Promise<boolean> => {
+    const answer = !isChange(text) || onCommit(text)
+    if (answer !== false) forget()
+    return answer
+  }
+
   /** Returns whether the text was saved, or had not changed. */
   const commit = async (): Promise<boolean> => {
     const text = typed.current
     typed.current = null
-    const isAccepted = !isChange(text) || (await onCommit(text))
+    const isAccepted = await save(text)
     // Somebody has typed on while the text was being saved.
     if (typed.current !== null) return isAccepted
     if (isAccepted || !errorFor) {
@@ -138,7 +148,7 @@ export const InlineTextField = ({
    */
   const commitSoFar = async () => {
     const text = typed.current
-    const isAccepted = !isChange(text) || (await onCommit(text))
+    const isAccepted = await save(text)
     if (isAccepted && typed.current === text) typed.current = null
   }
   // A saved text can be changed on another device before the window has the focus again.
@@ -166,6 +176,7 @@ export const InlineTextField = ({
 
   useEffect(() => () => stopWatching.current(), [])
   useFieldEnd({ leave: () => void commit(), hide: () => void commitSoFar() })
+  const forget = useKeptText(own, keptAs)
 
   useEffect(() => {
     if (refused === null || keepRejectedDraft) return
@@ -173,7 +184,8 @@ export const InlineTextField = ({
     return () => clearTimeout(timer)
   }, [refused, keepRejectedDraft])
 
-  const takeFocus: RefCallback<Control> = useCallback(field => {
+  const takeField: RefCallback<Control> = useCallback(field => {
+    own.current = field as HTMLInputElement
     if (!field || !(autoFocus || autoSelect)) return
     field.focus()
     if (autoSelect) field.select()
@@ -182,7 +194,7 @@ export const InlineTextField = ({
 
   const text = draft ?? value
   const control = {
-    ref: takeFocus,
+    ref: takeField,
     value: text,
     "aria-label": label,
     "aria-invalid": refused !== null || undefined,
@@ -194,6 +206,8 @@ export const InlineTextField = ({
     onChange: ({ target, nativeEvent }: ChangeEvent<Control>) => {
       if (wrap) joinLines(target)
       edit(target.value)
+      // A text that has come back is refused again, and so shows why.
+      if (keptAs && target !== document.activeElement) void commit()
       if (!(nativeEvent as InputEvent).isComposing) complete(target)
     },
     onCompositionEnd: ({ currentTarget }: CompositionEvent<Control>) => complete(currentTarget),

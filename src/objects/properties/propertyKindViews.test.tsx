@@ -81,6 +81,25 @@ test.each([
   await act(async () => root.unmount())
 })
 
+test("a number that can't be read is there again after another page, with the reason", async () => {
+  const book = newObjectRecord("Emma", classIds.book)
+  setObjects([book])
+  const page = document.body.appendChild(document.createElement("div"))
+  const root = createRoot(page)
+  const show = () =>
+    act(async () => root.render(<PropertyValue object={book} property={publishYearProperty} />))
+  await show()
+  // The page goes while the caret is still in the field.
+  await act(async () => type(page.querySelector("input")!, "12 apples"))
+  await act(async () => root.render(null))
+  await show()
+  expect(page.querySelector("input")!.value).toBe("12 apples")
+  expect(page.querySelector("[role=alert]")?.textContent).toBeTruthy()
+  await act(async () => type(page.querySelector("input")!, "1815"))
+  expect(page.querySelector("[role=alert]")).toBeNull()
+  await act(async () => root.unmount())
+})
+
 test("a day keeps its other parts while one is typed anew", async () => {
   const movie = newObjectRecord("Emma", classIds.movie, { [watchDateProperty.id]: "2026-03-15" })
   setObjects([movie])

@@ -25,7 +25,8 @@ import { SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
-import { formatDateTime, readTypedNumber, shortenUrl } from "#shared/objectDisplay/propertyText.ts"
+import { numberText, readTypedNumber } from "#shared/objectDisplay/numberText.ts"
+import { formatDateTime, shortenUrl } from "#shared/objectDisplay/propertyText.ts"
 import { refusalReason } from "../fields/refusalReason.ts"
 import { AddValuePopover } from "./AddValuePopover.tsx"
 import { AddValueButton, valueClass } from "./PropertyGrid.tsx"
@@ -64,9 +65,11 @@ export const TextValue = (props: PropertyValueProps) => (
 
 export const NumberValue = ({ object, property }: PropertyValueProps) => {
   const value = object.properties[property.id]
-  const stored = typeof value === "number" ? String(value) : ""
+  const stored = typeof value === "number" ? numberText(value, property) : ""
   return (
     <InlineTextField
+      key={object.id}
+      keptAs={`${object.id} ${property.id}`}
       label={propertyLabel(property)}
       value={stored}
       inputMode="decimal"

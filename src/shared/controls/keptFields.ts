@@ -88,10 +88,11 @@ export const returnText = (text: FieldText): void => {
  */
 export const useKeptText = (
   input: RefObject<HTMLInputElement | null>,
-  name: string,
+  name: string | undefined,
 ): (() => void) => {
   const own = useRef<ShownField>(null)
   useEffect(() => {
+    if (name === undefined) return
     const field: ShownField = { input: input.current!, isTyped: false }
     own.current = field
     const read = () => {

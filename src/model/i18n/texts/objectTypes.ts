@@ -23,11 +23,6 @@ export const objectTypesTexts = {
   "objectTypes.showLess": ["收起", "收合", "Show less"],
   "objectTypes.dragProperty": ["拖动“{{name}}”", "拖曳「{{name}}」", "Move “{{name}}”"],
   "objectTypes.notANumber": ["这不是数字", "這不是數字", "That isn’t a number"],
-  "objectTypes.unclearNumber": [
-    "有两种读法，请写成 {{whole}} 或 {{decimal}}",
-    "有兩種讀法，請寫成 {{whole}} 或 {{decimal}}",
-    "Please write {{whole}} or {{decimal}}: this could be either",
-  ],
   "objectTypes.invalidUrl": [
     "网址须以 http:// 或 https:// 开头",
     "網址須以 http:// 或 https:// 開頭",
