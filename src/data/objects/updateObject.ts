@@ -99,6 +99,8 @@ const patchedObject = (before: ObjectRecord, patch: ObjectPatch): ObjectRecord =
     patch.title === undefined ? merged : withoutAlias(merged, title),
   )
   const isTaskEdit = objectClassId === classIds.task && patch.properties !== undefined
+  // A tick says itself from where the task counts.
+  const isTick = "seriesStart" in (patch.properties ?? {})
   const isMove = Object.keys(patch).join() === "title" && isSameLeaf(before.title, title)
   return {
     ...before,
@@ -107,7 +109,7 @@ const patchedObject = (before: ObjectRecord, patch: ObjectPatch): ObjectRecord =
     properties: isTaskEdit
       ? stampCompletion(
           before.properties,
-          keepSeries(before.properties, properties),
+          isTick ? properties : keepSeries(before.properties, properties),
           nowDateTimeValue(),
         )
       : properties,

@@ -25,21 +25,28 @@ export const seriesOf = ({ properties }: { readonly properties: ObjectProperties
   const rule = normalizeRepeatRule(properties[taskRepeatProperty.id])
   const date = parseDateValue(properties[taskDateProperty.id]) ?? { day: todayString() }
   const { seriesStart } = properties
-  return rule && { rule, date, start: isDayString(seriesStart) ? seriesStart : date.day }
+  // "Every three days" and "a week after it was done" name and keep no day.
+  const keepsDay = rule?.unit !== "day" && rule?.basis !== "completion"
+  return (
+    rule && { rule, date, start: keepsDay && isDayString(seriesStart) ? seriesStart : date.day }
+  )
 }
 
 /** Remembers from where a task counts that gets another date. A new rule counts from the date. */
 export const keepSeries = (before: ObjectProperties, after: ObjectProperties): ObjectProperties => {
   const { seriesStart, ...others } = after
   const series = seriesOf({ properties: before })
-  if (!series || before[taskRepeatProperty.id] !== after[taskRepeatProperty.id]) return others
-  const { rule, date } = series
-  // "Every three days" and "a week after it was done" name and keep no day.
-  if (rule.unit === "day" || rule.basis === "completion") return others
-  if (seriesStart || before[taskDateProperty.id] === after[taskDateProperty.id]) return after
+  const moved = seriesOf({ properties: after })
+  if (!series || !moved || before[taskRepeatProperty.id] !== after[taskRepeatProperty.id])
+    return others
+  if (before[taskDateProperty.id] === after[taskDateProperty.id]) return after
+  const { rule, date, start } = series
   const isMissed = date.day < todayString()
-  const isKept = rule.weekdays?.includes(weekdayIndex(date.day)) ?? (rule.monthDay || isMissed)
-  return isKept ? { ...after, seriesStart: date.day } : after
+  const isNamed = rule.weekdays?.includes(weekdayIndex(date.day)) ?? rule.monthDay
+  if (!seriesStart && !isNamed && !isMissed) return after
+  // Who mows on Friday for once has done it for Saturday.
+  const planned = occurrenceUpTo(series, date.day).day
+  return { ...after, seriesStart: moved.date.day < planned ? planned : start }
 }
 
 /** The latest occurrence up to a day, or else the first one, and the rule by which it goes on. */

@@ -30,6 +30,18 @@ const series: [name: string, rule: Partial<RepeatRule>, date: string, ...steps: 
     ["2026-04-02", "ticks", "2026-06-30"],
   ],
   [
+    "rent that is paid before its day",
+    { unit: "month", monthDay: 30 },
+    "2026-03-30",
+    ["2026-03-30", "ticks", "2026-04-30"],
+    ["2026-04-27", "moves", "2026-04-27"],
+    ["2026-04-27", "ticks", "2026-05-30"],
+    ["2026-04-27", "unticks", "2026-04-27"],
+    ["2026-04-27", "ticks", "2026-05-30"],
+    ["2026-05-30", "moves", "2026-06-02"],
+    ["2026-06-02", "ticks", "2026-06-30"],
+  ],
+  [
     "every two weeks on Monday, put off to Wednesday of the next week",
     { unit: "week", every: 2, weekdays: [0] },
     "2026-03-09",

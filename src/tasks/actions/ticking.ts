@@ -92,11 +92,12 @@ const takeLogStep = async ({ task, entry, adds, after }: LogStep): Promise<UndoS
 const shiftDays = (value: DateValue, days: number): string =>
   moveDateValue(value, addDays(value.day, days))
 
-/** Moves a task to another day. The deadline moves by the same number of days. */
+/** Moves a task on in its series or back. The deadline moves by the same number of days. */
 const movedDates = (task: ObjectRecord, from: DateValue, day: string): ObjectProperties => {
   const deadline = taskDeadlineOf(task)
   return {
     [taskDateProperty.id]: moveDateValue(from, day),
+    seriesStart: seriesOf(task)?.start,
     ...(deadline && {
       [taskDeadlineProperty.id]: shiftDays(deadline, daysBetween(from.day, day)),
     }),
@@ -147,7 +148,7 @@ export const completeRepeatingTask = async (
   await oneAtATime(current, async task => {
     const today = todayString()
     const series = seriesOf(task)!
-    const { date, start: seriesStart } = series
+    const { date } = series
     const { rule, day } = occurrenceUpTo(series, date.day)
     const over = lastDayOver(rule, date.time, nowDateTimeValue())
     const advance = advanceRepeat(rule, day, over, doneOccurrenceCount(id), !skip)
@@ -159,9 +160,7 @@ export const completeRepeatingTask = async (
       action: skip ? "skip" : "done",
       at: nowDateTimeValue(),
     }
-    const after = next
-      ? { ...movedDates(task, date, next), seriesStart }
-      : { [taskStatusProperty.id]: ["done"] }
+    const after = next ? movedDates(task, date, next) : { [taskStatusProperty.id]: ["done"] }
     const step = await takeLogStep({ task, entry, adds: true, after })
     if (step) tellAdvance(step, task, rule, advance, { skip, today })
   })

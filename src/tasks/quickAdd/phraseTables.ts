@@ -310,7 +310,7 @@ export const repeats: readonly Row<RepeatRule>[] = [
     days => weekly(weekdaysIn(days)),
   ),
   repeatRow(
-    `${every}(${weekday}s?(?:(?: to |,? and |, ?| ?[-–/&] ?)(?:every )?${weekday}s?)*)`,
+    `${every}(?:weeks? (?:on )?)?(${weekday}s?(?:(?: to |,? and |, ?| ?[-–/&] ?)(?:every )?${weekday}s?)*)`,
     days => weekly(weekdaysIn(days)),
   ),
   repeatRow(`${each}月(?:最后一天|月?[底末])`, () => ({ unit: "month", monthDay: "last" })),
@@ -318,6 +318,10 @@ export const repeats: readonly Row<RepeatRule>[] = [
     const monthDay = numberOf(day)
     return { unit: "month", ...(monthDay >= 1 && monthDay <= 31 && { monthDay }) }
   }),
+  repeatRow(`${every}months? (?:on )?the (\\d{1,2})${ordinal}`, day => ({
+    unit: "month",
+    monthDay: Number(day),
+  })),
   repeatRow(`${each}(?:[天日]|[早晚]上?)${once}`, () => ({ unit: "day" })),
   repeatRow(`${every}(?:morning|afternoon|evening|night)`, () => ({ unit: "day" })),
   repeatRow(`${each}年${once}`, () => ({ unit: "year" })),

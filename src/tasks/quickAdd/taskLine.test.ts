@@ -123,7 +123,16 @@ test.each<Case>([
   ["每周末 打扫", "打扫", { ...repeat("week", { weekdays: [5] }), ...day("03-07") }],
   ["每個月的5號繳卡費", "繳卡費", { ...repeat("month", { monthDay: 5 }), ...day("03-05") }],
   ["Back up every 3 months", "Back up", { ...repeat("month", { every: 3 }), ...day("03-05") }],
-  ["Pay rent every month on the 1st", "Pay rent", { ...repeat("month"), ...day("04-01") }],
+  [
+    "Pay rent every 3 months on the 30th",
+    "Pay rent",
+    { ...repeat("month", { every: 3, monthDay: 30 }), ...day("03-30") },
+  ],
+  [
+    "Turn the compost every two weeks on Monday",
+    "Turn the compost",
+    { ...repeat("week", { every: 2, weekdays: [0] }), ...day("03-09") },
+  ],
   [
     "Put bins out every second Tuesday",
     "Put bins out",

@@ -206,7 +206,7 @@ const firstDay = (written: RepeatRule, today: string): string => {
   const followsCalendar = rule?.basis === "calendar" && (rule.weekdays || rule.monthDay)
   if (!followsCalendar) return today
   // "Every second Tuesday" begins on the next Tuesday.
-  const isOneDay = rule.weekdays?.length === 1
+  const isOneDay = rule.monthDay || rule.weekdays?.length === 1
   return nextOccurrence(isOneDay ? { ...rule, every: 1 } : rule, addDays(today, -1))
 }
 
