@@ -15,7 +15,8 @@ import { shortcutHint } from "#core/navigation/keys/shortcutKeys.ts"
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { setPropertiesToggled, usePropertiesCollapsed } from "#data/prefs/editorPrefs.ts"
 import { editClass } from "#data/undo/classSteps.ts"
-import { translate } from "#model/i18n/translate.ts"
+import { labelled } from "#model/i18n/punctuation.ts"
+import { formatNumber, translate } from "#model/i18n/translate.ts"
 import { movePropertyBeside } from "#model/objects/classEditing.ts"
 import { classLabel, classLabelWithUnit, propertyLabel } from "#model/objects/classLabels.ts"
 import {
@@ -27,6 +28,7 @@ import {
   visibleProperties,
 } from "#model/objects/classRegistry.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
+import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { useDragReorder } from "#shared/controls/useDragReorder.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
@@ -249,6 +251,9 @@ const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
     .filter(property => selectedOptions(properties, property).length)
   const tags = shows("tags") ? liveTags : []
   const { length: iterations } = shows("iteration") ? iterationDays(properties) : []
+  const more = visible.length - labels.length - Number(tags.length > 0) - Number(iterations > 0)
+  const label = translate("propertyList.expand")
+  const words = more > 0 ? translate("objectTypes.moreProperties", { count: more }) : ""
   const segments: Record<string, ReactNode> = {
     type: (
       <>
@@ -271,7 +276,7 @@ const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
     <div
       data-meta=""
       data-collapsed=""
-      className="group/meta @container flex flex-wrap items-center gap-x-2.5 gap-y-1 text-compact text-muted-foreground touch:relative touch:gap-x-1.5 touch:gap-y-2 touch:pe-4.5 *:data-label-picker:relative *:data-label-picker:touch-area"
+      className="@container flex flex-wrap items-center gap-x-2.5 gap-y-1 text-compact text-muted-foreground touch:gap-x-1.5 touch:gap-y-2 *:data-label-picker:relative *:data-label-picker:touch-area"
     >
       {Object.entries(segments)
         .filter(([, content]) => content)
@@ -281,19 +286,20 @@ const CollapsedMeta = ({ object }: { readonly object: ObjectRecord }) => {
             {content}
           </Fragment>
         ))}
-      {/* The button takes no space, or it would need a second line when the first is full. On
-          touch screens it is always visible, at the place of the button that collapses the
-          properties again. */}
-      <IconButton
-        size="sm"
-        label={translate("propertyList.expand")}
-        keys={shortcutHint("pageProps")}
-        aria-expanded={false}
-        onClick={() => setPropertiesToggled(object.id, false)}
-        className="-me-9 opacity-0 group-hover/meta:opacity-100 focus-visible:opacity-100 touch:absolute touch:-end-4 touch:-top-2 touch:me-0 touch:opacity-100"
-      >
-        <ChevronDown aria-hidden className="size-3.5" />
-      </IconButton>
+      <HintTooltip label={label} keys={shortcutHint("pageProps")}>
+        <button
+          type="button"
+          aria-label={words ? labelled(label, words) : label}
+          aria-expanded={false}
+          onClick={() => setPropertiesToggled(object.id, false)}
+          // On a phone it stands half beside the column, or a day would need a second line for it.
+          className="touch-area relative inline-flex min-h-6 items-center gap-1 rounded-sm px-1.5 hover:bg-accent touch:-my-2.5 touch:-me-4.5 touch:min-h-11 touch:gap-0.5 touch:px-0"
+        >
+          <span className="touch:hidden">{words}</span>
+          <span className="hidden touch:inline">{more > 0 && `+${formatNumber(more)}`}</span>
+          <ChevronDown aria-hidden className="size-3.5" />
+        </button>
+      </HintTooltip>
     </div>
   )
 }
