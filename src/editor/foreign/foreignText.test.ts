@@ -134,7 +134,7 @@ test("lines become blocks", () => {
       "> [!warning] a\n> [!NOTE] b\n> [!foo] c\n》d",
       ['callout: a {"callout":"warning"}', "callout: b", "quote: [!foo] c", "quote: d"],
     ],
-    ["---\n***\n--", ["divider: ", "divider: ", "text: --"]],
+    ["---\n***\n* * *\n--", ["divider: ", "divider: ", "divider: ", "text: --"]],
     [
       "1. a\n   |b|c|\n   |--|:-:|\n   |d|e|\n\n   f\n   ```\n   g\n   ```\n   h\n2. i\n\nj | k\n- | l",
       [

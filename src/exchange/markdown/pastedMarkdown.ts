@@ -97,7 +97,8 @@ interface LineKind {
   readonly props?: BlockProps
 }
 
-const divider = /^(?:-{3,}|\*{3,}|_{3,})$/
+/** Novels have "* * *" between scenes. */
+const divider = /^(?:-{3,}|\*{3,}|_{3,}|\*(?: \*){2,})$/
 const heading = /^(#{1,6})\s+(.*)$/
 const calloutMark = /^\[!([^\]]+)\]\s*/
 const checkbox = /^(?:\[([ xX]?)\]|【([ xX]?)】)\s+(.*)$/
@@ -346,7 +347,8 @@ export const pastedMarkdownToBlocks = (
     // Two blanks at the end of a line mean a line break. All lines are kept apart here anyway.
     const line = lines[index]!.replace(/(?<! ) {2,}$/, "")
     if (!line.trim()) continue
-    const [, marker, itemText] = (!sum?.test(line) && listItem.exec(line)) || []
+    const isItem = !divider.test(line.trim()) && !sum?.test(line)
+    const [, marker, itemText] = (isItem && listItem.exec(line)) || []
     const source = itemText ?? line.trim()
     const trimmed = source.trim()
     const indent = indentOf(line)
