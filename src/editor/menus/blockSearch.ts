@@ -60,14 +60,17 @@ const blockOfHit = ({ id, object_id, content: json, title }: ServerHit): BlockIt
 }
 
 const showFound = (hits: readonly ServerHit[], query: string): void => {
-  const { open, kind, query: typed } = suggestMenuState.getState()
+  const { open, kind, query: typed, items: shown, index } = suggestMenuState.getState()
   const outline = outlineStore.getState()
   const pane = resolvePane(outline, currentPane(outline))
   if (!open || kind !== "block" || typed.trim() !== query || !pane) return
   // The open note can have changes that the server doesn't know yet.
   const elsewhere = hits.filter(hit => hit.object_id !== pane.objectId).map(blockOfHit)
   const items = wholeFirst([...blocksOfNote(pane, query), ...elsewhere], query).slice(0, limit)
-  suggestMenuState.setState({ items, index: highlightedRow(items, query) })
+  const last = shown[index]
+  const kept = items.findIndex(({ blockId }) => last?.kind === "block" && last.blockId === blockId)
+  // An answer may come late, and what is highlighted stays so.
+  suggestMenuState.setState({ items, index: kept < 0 ? highlightedRow(items, query) : kept })
 }
 
 const search = createDebouncedSearch(

@@ -148,7 +148,10 @@ const openBlockMenu: OpenList = typed => {
   if (!found || !opensList(typed.view.state, blockRefTrigger, positionOf(found.at))) return false
   const isOpen = isOpenAt("block", found)
   const isChanged = !isOpen || getState().query !== found.query
-  openMenu(typed, "block", found, { moreFor: null, ...(!isOpen && { items: [], index: 0 }) })
+  // Until the search has ended, the last rows stay.
+  const items = isOpen ? getState().items : []
+  const index = isChanged ? highlightedRow(items, found.query) : getState().index
+  openMenu(typed, "block", found, { moreFor: null, items, index })
   if (isChanged) startBlockSearch(found.query, typed.blockId, !isOpen)
   return true
 }
