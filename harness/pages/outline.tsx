@@ -29,7 +29,7 @@ import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEven
 import { setOutlineCommands } from "#outline/state/outlineCommandsPort.ts"
 import { installBlockTouch } from "#outline/touch/blockTouch.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
-import { keepFocusAtPresses } from "#shared/controls/pressedButtons.ts"
+import { keepCaretAtPresses } from "#shared/controls/pressedButtons.ts"
 
 const query = new URLSearchParams(location.search)
 const noteId = "note"
@@ -145,7 +145,7 @@ setTree(noteId, treeFromSpecs(count ? many(count) : sample, 0))
 setPane("main", { objectId: noteId, scope: null })
 setRefCounts(noteId, new Map([["first", 2]]))
 installEditor()
-keepFocusAtPresses(new AbortController().signal)
+keepCaretAtPresses(new AbortController().signal)
 await loadPaste()
 setOutlineCommands(runOutlineCommand)
 // Replaces the router. In the application zooming changes the address, while here the pane zooms at

@@ -19,6 +19,7 @@ import {
 } from "#editor/nextWord/letters.ts"
 import {
   currentLetters,
+  endCommand,
   endWriting,
   goOnWriting,
   hearKey,
@@ -35,7 +36,7 @@ import {
   rememberLines,
   replaceLinesByText,
 } from "#outline/selection/wordsOverLines.ts"
-import { keepFocusAtPresses, pressedControls } from "#shared/controls/pressedButtons.ts"
+import { keepCaretAtPresses, pressedControls } from "#shared/controls/pressedButtons.ts"
 import { elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer, pressLater } from "#shared/lib/keyLayers.ts"
 import { isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
@@ -53,11 +54,12 @@ const isCombination = (event: KeyboardEvent): boolean => {
 }
 
 /** These look like text fields. */
-const cells = "td, [data-property], [data-outline] [data-object-view]"
+const cells = "[data-property], [data-outline] [data-object-view]"
 const popups = '[aria-haspopup="menu"], [role="menu"], [role="dialog"], [data-sonner-toaster]'
 
 const onPress = ({ target, button }: PointerEvent): void => {
   runWaitingKeys()
+  endCommand()
   const isIn = (selector: string) => Boolean(elementOf(target)?.closest(selector))
   // The caret comes back when the popup closes.
   if (button === 2 || isIn(popups)) return
@@ -77,7 +79,7 @@ const areLinesSelected = (): boolean => {
 const placeOfKey = (target: EventTarget | null): PressedKey["on"] => {
   const owner = keyOwner(target)
   if (owner === "text") return "text"
-  if (owner !== "page" || isPopupOpen()) return "own"
+  if (owner !== "page" || isPopupOpen() || elementOf(target)?.closest("td")) return "own"
   if (areLinesSelected()) return "lines"
   return target === document.body ? "nothing" : "control"
 }
@@ -203,7 +205,7 @@ export const holdBackStrayKeys = (): (() => void) => {
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   window.addEventListener("pointerdown", onPress, options)
-  keepFocusAtPresses(listening.signal)
+  keepCaretAtPresses(listening.signal)
   const endPlaces = getRouter().store.subscribe(onPlace)
   const endKeys = onKeyLayer("first", onKey, { composing: "pass" })
   return () => {

@@ -11,10 +11,11 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { classLabel } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { leaveField } from "#outline/selection/rowElements.ts"
 import { type MenuPoint, menuPlaceBeside, PointMenu, useMenuMark } from "#shared/controls/Menu.tsx"
 import { showRowsAnew } from "#shared/controls/useSteadyRows.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isForPage, isPopupOpen } from "#shared/lib/keyOwner.ts"
+import { isForPage, isInText, isPopupOpen } from "#shared/lib/keyOwner.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import type { RowPicks } from "../layouts/rowPicks.tsx"
 import { needsBatchConfirm, useRowSelection } from "../lists/rowSelection.ts"
@@ -67,6 +68,12 @@ const loaded = (ids: Iterable<string>): ObjectRecord[] => {
 
 const isProtected = (object: ObjectRecord): boolean =>
   trashProtection(object, { today: todayString(), homeId: homeObjectId() }) !== undefined
+
+/** From now on Delete and Escape mean the selected rows, wherever the caret was. */
+const leaveText = (): void => {
+  if (isInText(document.activeElement)) leaveField()
+  setSelection(null)
+}
 
 /** Takes keys for the view while the last press or focus was in it, and no popup is open. */
 const useSelectionKeys = (
@@ -144,6 +151,7 @@ export const useBatchSelection = ({
     setBySelectAll(false)
   }
   const selectAll = () => {
+    leaveText()
     selection.setAll(true)
     setBySelectAll(true)
   }
@@ -153,7 +161,6 @@ export const useBatchSelection = ({
   latestClear.current = clear
   useEffect(() => {
     if (!count) return
-    if (outlineStore.getState().selection) setSelection(null)
     return outlineStore.subscribe((state, previous) => {
       if (state.selection && !previous.selection) latestClear.current()
     })
@@ -236,6 +243,7 @@ export const useBatchSelection = ({
     pick: {
       selected,
       set: (ids, isOn, wholeSet = false) => {
+        if (isOn) leaveText()
         const next = selection.set(ids, isOn)
         if (!next.size) setBySelectAll(false)
         else if (wholeSet && isOn) setBySelectAll(true)

@@ -14,7 +14,6 @@ import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
-import { endPress } from "#shared/controls/pressedButtons.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { ViewTabs } from "../controls/ViewTabs.tsx"
 import { NewInDatabaseDialog } from "../database/NewInDatabaseDialog.tsx"
@@ -48,12 +47,11 @@ export const DatabaseEmbed = ({ object, blockId, viewId, rows }: EmbedRendererPr
     </Button>
   )
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: A press in here selects no blocks.
     <div
       ref={frame}
       data-database-embed=""
+      data-widget=""
       data-object-view=""
-      onMouseDown={endPress}
       className="grid min-w-0 grid-cols-1 gap-2 rounded-lg p-3.5 font-sans text-sm shadow-[inset_0_0_0_1px_var(--border)]"
     >
       <header className="flex items-center gap-2">

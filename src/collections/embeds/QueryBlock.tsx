@@ -36,7 +36,6 @@ import {
   MenuSeparator,
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
-import { endPress } from "#shared/controls/pressedButtons.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -145,7 +144,6 @@ const SaveQueryDialog = ({ blockId, spec, pane, noteId, onClose }: SaveQueryDial
         width="sm"
         title={translate("query.saveAsDatabase")}
         description={translate("query.saveHint")}
-        onMouseDown={endPress}
         actions={
           <>
             <Button onClick={cancel}>{translate("dataMenu.cancel")}</Button>
@@ -206,11 +204,10 @@ export const QueryBlock = ({ id, props }: QueryBlockProps) => {
     dispatch({ type: "setQuery", id, query: { ...spec, ...patch } }, undefined, pane)
   const fields = filterFields(allNotesScope, properties, true)
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: A press in here selects no blocks.
     <div
       data-query-block={id}
+      data-widget=""
       data-object-view=""
-      onMouseDown={endPress}
       className="my-1 grid min-w-0 grid-cols-1 gap-2.5 rounded-lg p-3.5 font-sans text-sm shadow-[inset_0_0_0_1px_var(--border)]"
     >
       <header className="flex items-start gap-1.5">

@@ -112,9 +112,6 @@ const RelatedRow = ({ item, note, hostId }: RelatedRowProps) => {
         <IconButton
           label={translate("related.insertLinkHint")}
           className="absolute end-1.5 top-1.5"
-          // The press doesn't take the focus, so the caret stays where the link is to go.
-          onPointerDown={event => event.preventDefault()}
-          onMouseDown={event => event.preventDefault()}
           onClick={() => void insert().catch(toastFailure)}
         >
           <Link2 aria-hidden />

@@ -1,5 +1,4 @@
 import { LoaderCircle } from "lucide-react"
-import type { SyntheticEvent } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
@@ -15,9 +14,6 @@ const uploadToShow = (
   const inState = (state: AssetUpload["state"]) => found.find(upload => upload.state === state)
   return inState("failed") ?? inState("uploading") ?? found[0] ?? null
 }
-
-/** A press on the status must not reach the block below, which would react to it. */
-const keepToSelf = (event: SyntheticEvent) => event.stopPropagation()
 
 const onPicture = "h-6 rounded-md bg-popover px-2 shadow-sm ring-1 ring-border"
 
@@ -40,10 +36,6 @@ export const AssetUploadStatus = ({
     <span
       role="status"
       data-asset-upload={state}
-      onPointerDown={keepToSelf}
-      onMouseDown={keepToSelf}
-      onClick={keepToSelf}
-      onKeyDown={keepToSelf}
       className={`inline-flex select-none items-center gap-1.5 text-xs tabular-nums ${
         failed ? "text-destructive" : "text-muted-foreground"
       } ${placeOnPicture && `${onPicture} ${placeOnPicture}`}`}

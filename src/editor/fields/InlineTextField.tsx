@@ -198,6 +198,8 @@ export const InlineTextField = ({
     value: text,
     "aria-label": label,
     "aria-invalid": refused !== null || undefined,
+    // Whoever presses something else has ended renaming.
+    "data-keeps-focus": autoSelect ? undefined : "",
     autoComplete: "off",
     dir: "auto",
     enterKeyHint: "done",

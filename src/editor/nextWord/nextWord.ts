@@ -38,14 +38,27 @@ export type Deed = keyof typeof deeds
 
 let isWaiting = false
 let letters: Letters = noLetters
+let isCommand = false
 
 export const placeAfter = (deed: Deed): Becomes => deeds[deed][isWaiting ? "waiting" : "own"]
 
 export const currentLetters = (): Letters => letters
 
+/**
+ * Whether the last deed was a single key, like X, which closes a tab. Such keys lead to no caret: it would
+ * take the next one as text.
+ */
+export const isAfterCommand = (): boolean => isCommand
+
+/** Must be called for every press, also in menus. */
+export const endCommand = (): void => {
+  isCommand = false
+}
+
 /** Must be called for every key, after `isStray` and `wordOverLines` were asked about it. */
 export const hearKey = (pressed: PressedKey): void => {
   if (pressed.on === "text") isWaiting = false
+  isCommand = !(pressed.isCombination || pressed.on === "text" || pressed.on === "own")
   letters = lettersAfter(letters, pressed)
 }
 

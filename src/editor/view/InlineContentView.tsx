@@ -29,7 +29,6 @@ import { objectClassToken } from "#model/objects/classRegistry.ts"
 import { knownBlock, linkedObject, livingNote } from "#model/store/outlineState.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
-import { endPress } from "#shared/controls/pressedButtons.ts"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { highlightCssColor, isTextColor } from "../content/colors.ts"
 import {
@@ -201,7 +200,6 @@ const TimestampButton = ({ text, onSeek }: { text: string; onSeek: () => void })
       title={name}
       aria-label={name}
       className="cursor-pointer font-mono text-[13px] text-text-blue underline"
-      onMouseDown={endPress}
       onClick={event => {
         event.stopPropagation()
         onSeek()

@@ -183,7 +183,6 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
           wrap
           emoji
           keepRejectedDraft
-          data-keeps-focus=""
           readOnly={isReading}
           autoFocus={!isPlain}
           label={translate("objectHeader.objectTitle")}

@@ -16,7 +16,6 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { TextInput } from "#shared/controls/Field.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { endPress } from "#shared/controls/pressedButtons.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showRow } from "../commands/leaveZoom.ts"
@@ -176,7 +175,6 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
         isZen ? "top-3" : "top-14",
       )}
       onKeyDown={onKeyDown}
-      onMouseDown={endPress}
     >
       <div className="flex items-center gap-0.5 max-md:flex-wrap">
         <IconButton

@@ -12,7 +12,7 @@ import { tableCellsOf } from "#model/kinds/table.ts"
 import { displayWidthOf, isPdfFile, isVideoFile, pdfHeightOf } from "#model/links/mediaFiles.ts"
 import { dispatch, outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
-import { extendSelectionTo, startEditingAt } from "../pane/startEditing.ts"
+import { extendSelectionTo } from "../pane/startEditing.ts"
 import { leaveField } from "../selection/rowElements.ts"
 import { useOutlineContext } from "../state/outlineContext.ts"
 import { controlLabel } from "./blockWords.ts"
@@ -242,15 +242,7 @@ const Divider = ({ id, pane, openMenu }: RowContext) => {
 const embeddedNote = lazyPart(async () => (await import("./embed/EmbedBlock.tsx")).EmbedBlock)
 
 const EmbedBox = (row: RowContext) => (
-  <TextBox
-    row={row}
-    lang={null}
-    className="embed-box"
-    onMouseDown={event => {
-      const isOwnPress = (event.target as Element).closest("button, .embed-body")
-      if (!isOwnPress) startEditingAt(row.pane, row.id, event)
-    }}
-  >
+  <TextBox row={row} lang={null} className="embed-box">
     {embeddedNote(row)}
   </TextBox>
 )

@@ -61,7 +61,7 @@ interface FileHeadProps {
   readonly facts: string
   /** Empty until the file can be read. */
   readonly src: string
-  /** Further buttons. */
+  /** Further buttons, and whether the file has reached the server: in a line of its own that would move the page. */
   readonly children?: ReactNode
 }
 

@@ -1,4 +1,4 @@
-import { type RefObject, type SyntheticEvent, useEffect, useState } from "react"
+import { type RefObject, useEffect, useState } from "react"
 
 /**
  * Tools that appear on hover are only drawn when the pointer or the focus first arrives: a note may
@@ -9,9 +9,6 @@ export const useIsNear = () => {
   const onNear = () => setNear(true)
   return { isNear, approach: { onPointerEnter: onNear, onFocus: onNear } }
 }
-
-/** For `onMouseDown` of media. Otherwise the row would begin to edit the caption. */
-export const stopPress = (event: SyntheticEvent): void => event.stopPropagation()
 
 /** Whether the frame is so small that tools on it would hide most of the content. */
 export const useIsSmallFrame = (frame: RefObject<HTMLElement | null>): boolean => {

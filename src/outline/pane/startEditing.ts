@@ -7,6 +7,7 @@ import type { CellPlace } from "#model/kinds/table.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
 import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
+import { pressedControls } from "#shared/controls/pressedButtons.ts"
 import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isLinuxDesktop } from "#shared/lib/platform.ts"
 import { offsetAtPoint } from "../selection/textSegments.ts"
@@ -42,7 +43,12 @@ const isPressToPaste = (pane: string, id: string, event: MouseEvent): boolean =>
   return kindHolds(block.kind, "cells") || holdsCaret(block)
 }
 
-const links = `a, ${attributeSelector("blockRef")}`
+/** These stand in a text, but a press on them is their own. */
+const ownPresses = [
+  pressedControls,
+  attributeSelector("widget"),
+  attributeSelector("blockRef"),
+].join(", ")
 
 /** Begins to edit where the text or cell was pressed. */
 export const startEditingAt = (
@@ -53,10 +59,11 @@ export const startEditingAt = (
 ): void => {
   const isPlain = isPlainPress(event)
   if (!isPlain && !isPressToPaste(pane, id, event)) return
-  if ((event.target as Element).closest(links)) return
+  const { clientX: x, clientY: y, currentTarget } = event
+  const pressed = (event.target as Element).closest(ownPresses)
+  if (pressed && currentTarget.contains(pressed)) return
   event.preventDefault()
   if (isPlain && event.shiftKey && extendSelectionTo(pane, id)) return
-  const { clientX: x, clientY: y, currentTarget } = event
   const offset = offsetAtPoint(currentTarget, x, y)
   const caret = { x, y, ...(offset !== null && { offset }) }
   setEditing({ id, caret, pane, ...(cell && { cell }) })

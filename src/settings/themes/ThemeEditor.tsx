@@ -168,6 +168,8 @@ const FontRow = <Slot extends FontSlot>({
   )
 }
 
+const takeFocus = (editor: HTMLElement | null): void => editor?.focus({ preventScroll: true })
+
 const Editor = ({ theme }: { readonly theme: UserTheme }) => {
   useLanguage()
   const { id, colors, edited, scheme, radius } = theme
@@ -180,6 +182,9 @@ const Editor = ({ theme }: { readonly theme: UserTheme }) => {
     Object.hasOwn(keyLabels, name) ? translate(keyLabels[name as KeyToken]) : name
   return (
     <aside
+      // Escape closes it from the start, and after a press on its free space.
+      ref={takeFocus}
+      tabIndex={-1}
       data-theme-editor=""
       aria-label={translate("themeMenu.editor")}
       onKeyDown={event => {
@@ -187,7 +192,7 @@ const Editor = ({ theme }: { readonly theme: UserTheme }) => {
           themeEditor.close()
         }
       }}
-      className="floating fixed inset-y-3 right-3 z-50 flex w-85 max-w-[calc(100vw-24px)] flex-col overflow-y-auto text-sm"
+      className="floating fixed inset-y-3 right-3 z-50 flex w-85 outline-none max-w-[calc(100vw-24px)] flex-col overflow-y-auto text-sm"
     >
       <header className="flex items-center gap-2 p-4">
         <InlineTextField

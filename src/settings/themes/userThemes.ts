@@ -1,4 +1,5 @@
 /** The user's own themes, which follow the user to all devices. */
+import { flushSync } from "react-dom"
 import { closeSettingsDialog, themeEditor } from "#core/navigation/dialogs/dialogStores.ts"
 import {
   isDark,
@@ -178,7 +179,8 @@ export const exportThemeFile = (theme: UserTheme): void => {
 }
 
 export const openThemeEditor = (id: string): void => {
-  closeSettingsDialog()
+  // At once: an open dialog would take the focus back from the editor.
+  flushSync(closeSettingsDialog)
   setColorTheme(userThemeId({ id }))
   themeEditor.open(id)
 }

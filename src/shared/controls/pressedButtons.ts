@@ -1,10 +1,11 @@
-/** A pressed button leaves the focus, and with it the next letters, where the user is writing. */
+/** A press on a control leaves the caret where it is, and what was typed there is saved first. */
 import type { MouseEvent as ReactMouseEvent } from "react"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { resumeWriting } from "#model/store/outlineStore.ts"
 import { attributeSelector, elementOf } from "#shared/lib/domAttributes.ts"
 import { isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
 import { closestOverlay } from "#shared/lib/overlays.ts"
+import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { caretUnderPopups } from "./popupStack.ts"
 
 export const pressedControls =
@@ -17,8 +18,15 @@ const keptPlaces = [
   attributeSelector("selectionHead"),
 ].join(", ")
 
-/** Tells a field that keeps the focus of the press, so that the button works with what was typed. */
+/** Tells a field that keeps the focus of the press, so that the control works with what was typed. */
 export const pressedBeside = "pressedbeside"
+
+const player = "audio, video"
+
+/** Browsers drag nothing whose press was prevented. */
+const isDraggable = (element: Element): boolean =>
+  element.closest("[draggable=true]") !== null ||
+  (!hasCoarsePointerOnly() && element.closest("a:not([draggable=false])") !== null)
 
 /** The caret under a popup that the press closes. */
 let caretUnder: CaretSnapshot | null = null
@@ -27,51 +35,61 @@ const rememberCaret = (): void => {
   caretUnder = isPopupOpen() ? caretUnderPopups() : null
 }
 
-/** In a dialog, a field also keeps the focus at a press between the buttons, or on a disabled one. */
-const isInItsDialog = (field: Element | null, element: Element | null): boolean =>
-  Boolean(
-    field?.matches(attributeSelector("keepsFocus")) &&
-      closestOverlay(field, ["dialog", "findBar"])?.contains(element),
-  )
+/** Whoever is writing goes on there also after a press between the buttons of a dialog or a picture. */
+const isBetweenControls = (field: HTMLElement, element: Element): boolean =>
+  element.closest(attributeSelector("widget")) !== null ||
+  (field.matches(attributeSelector("keepsFocus")) &&
+    Boolean(closestOverlay(field, ["dialog", "findBar"])?.contains(element)))
 
-const leaveFocus = (event: MouseEvent): void => {
+const leaveCaret = (event: MouseEvent): void => {
   const element = elementOf(event.target)
   const { activeElement } = document
   const kept = activeElement?.matches(keptPlaces) ? (activeElement as HTMLElement) : null
   const owner = keyOwner(element)
   // A dialog, a calendar or a graph takes the keys from a press on, unless somebody is writing.
-  const leavesFocus = owner === "page" || (owner !== "text" && kept)
-  const isPress = element?.closest(pressedControls) || isInItsDialog(kept, element)
-  if (event.defaultPrevented || !element || !isPress || !leavesFocus) return
+  const leavesFocus = kept ? owner !== "text" : owner === "page"
+  if (event.defaultPrevented || !leavesFocus || !element || element.matches(player)) return
+  if (!element.closest(pressedControls) && !(kept && isBetweenControls(kept, element))) return
   kept?.dispatchEvent(new Event(pressedBeside))
+  // In a table of notes, the keys stay in the cell.
+  const place = kept ?? element.closest<HTMLElement>("td")
   const leave = () => {
-    if (kept) kept.focus({ preventScroll: true })
-    else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    if (!kept && document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    place?.focus({ preventScroll: true })
   }
-  // Browsers drag nothing whose press was prevented. There the focus has to come back from the button.
-  if (element.closest("[draggable=true]")) {
-    setTimeout(() => {
-      if (!document.activeElement?.contains(element)) return
-      leave()
-      if (!kept) resumeWriting(caretUnder)
-    })
+  if (!isDraggable(element)) {
+    event.preventDefault()
+    leave()
     return
   }
-  event.preventDefault()
-  leave()
+  const comeBack = () => {
+    if (!document.activeElement?.contains(element)) return
+    leave()
+    if (!kept) resumeWriting(caretUnder)
+  }
+  // The browser moves the focus next. A quick click may come before the timer.
+  const listening = new AbortController()
+  window.addEventListener("mouseup", comeBack, { capture: true, signal: listening.signal })
+  setTimeout(() => {
+    listening.abort()
+    comeBack()
+  })
+}
+
+/** Browsers don't tell of presses on the buttons of a player, only that it gets the focus. */
+const leavePlayer = ({ target, relatedTarget: left }: FocusEvent): void => {
+  const isPressed = elementOf(target)?.matches(`:is(${player}):not(:focus-visible)`)
+  if (isPressed && left instanceof HTMLElement && left.matches(keptPlaces)) {
+    left.focus({ preventScroll: true })
+  }
 }
 
 /** For `onMouseDown` of a part of the page in which no press moves the focus, not even one beside its buttons. */
 export const keepFocus = (event: ReactMouseEvent): void => event.preventDefault()
 
-/** For `onMouseDown` of a part of the page whose presses don't reach the text around it. */
-export const endPress = (event: ReactMouseEvent): void => {
-  event.stopPropagation()
-  leaveFocus(event.nativeEvent)
-}
-
-export const keepFocusAtPresses = (signal: AbortSignal): void => {
+export const keepCaretAtPresses = (signal: AbortSignal): void => {
   window.addEventListener("pointerdown", rememberCaret, { capture: true, signal })
   // Last of all, since controls pass over a press that somebody has handled.
-  window.addEventListener("mousedown", leaveFocus, { signal })
+  window.addEventListener("mousedown", leaveCaret, { signal })
+  window.addEventListener("focusin", leavePlayer, { signal })
 }

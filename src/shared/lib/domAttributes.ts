@@ -26,6 +26,8 @@ export const domAttributes = {
   panelScroll: "data-panel-scroll",
   /** On a field in which one goes on typing after a press on a button beside it. */
   keepsFocus: "data-keeps-focus",
+  /** On a part of a line that isn't its text, such as a picture. A press there moves no caret. */
+  widget: "data-widget",
   /** On a card in a long list: the id of its note. The list is scrolled back to it on return. */
   listCard: "data-list-card",
   /** "match" or "current". */

@@ -4,6 +4,7 @@ import { attributeSelector, pageScrollers } from "./domAttributes.ts"
 const controls = [
   "a, button, input, textarea, select, label, summary, img, svg, video, audio, canvas, iframe, nav:not([data-zoom-bar]), td",
   attributeSelector("blockText"),
+  attributeSelector("widget"),
   "[contenteditable], [draggable=true], [data-property], [data-bullet], [data-object-view], [data-path-title]",
   ...["button", "link", "checkbox", "tab", "option", "slider", "separator", "combobox"].map(
     role => `[role=${role}]`,

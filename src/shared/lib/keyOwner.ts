@@ -1,5 +1,5 @@
 /** What takes a pressed key, depending on what has the focus. */
-import { editableKinds, isInside, isOverlayOpen } from "./overlays.ts"
+import { editableKinds, isInside, isOverlayOpen, type OverlayName } from "./overlays.ts"
 
 type KeyOwner =
   /** Keys are typed text. */
@@ -10,11 +10,20 @@ type KeyOwner =
   | "map"
   | "page"
 
+const popups: readonly OverlayName[] = [
+  "dialog",
+  "alertdialog",
+  "menu",
+  "listbox",
+  "formatToolbar",
+  "themeEditor",
+  "inert",
+]
+
 export const isInText = (target: EventTarget | null): boolean => isInside(target, editableKinds)
 
 export const keyOwner = (target: EventTarget | null): KeyOwner => {
   if (isInText(target)) return "text"
-  const popups = ["dialog", "alertdialog", "menu", "listbox", "formatToolbar", "inert"] as const
   if (isInside(target, popups)) return "popup"
   return isInside(target, ["noteVisualization"]) ? "map" : "page"
 }

@@ -15,6 +15,7 @@ const overlaySelectors = {
   /** The editor's suggestion menus. */
   suggest: "[data-suggest]",
   formatToolbar: "[data-format-toolbar]",
+  themeEditor: "[data-theme-editor]",
   editorPopup: "[data-editor-popup]",
   /** Hover previews. */
   peek: "[data-peek]",

@@ -22,7 +22,6 @@ import type { RowContext } from "#outline/kinds/rowKind.ts"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
-import { endPress } from "#shared/controls/pressedButtons.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { toggleTasksNow } from "../actions/ticking.ts"
@@ -85,7 +84,6 @@ const TitleField = ({ id, block, pane, task }: TitleFieldProps) => {
       autoFocus
       emoji
       keepRejectedDraft
-      data-keeps-focus=""
       label={translate("objects.task")}
       value={task.title}
       onCommit={rename}
@@ -156,12 +154,7 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
           // field, which takes the caret.
           <TitleField key={task.id} id={id} block={block} pane={pane} task={task} />
         ) : (
-          <ObjectLink
-            objectId={task.id}
-            data-task-title=""
-            className="task-title"
-            onMouseDown={endPress}
-          >
+          <ObjectLink objectId={task.id} data-task-title="" className="task-title">
             {task.title}
           </ObjectLink>
         )}
@@ -177,7 +170,6 @@ export const TaskBlockRow = ({ id, block, pane, openMenu }: RowContext) => {
             objectId={task.id}
             aria-label={translate("tasks.open")}
             className="task-block-open"
-            onMouseDown={endPress}
           >
             <ArrowUpRight aria-hidden />
           </ObjectLink>

@@ -21,7 +21,6 @@ import {
   taskStatusOf,
 } from "#model/tasks/taskModel.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
-import { endPress } from "#shared/controls/pressedButtons.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { doneOccurrenceCount, repeatRuleOf, useOccurrenceDone } from "../taskLog.ts"
 import {
@@ -58,7 +57,6 @@ const RelatedChip = ({ object }: { readonly object: ObjectRecord }) => (
     objectId={object.id}
     data-class={objectClassToken(object)}
     className="wiki-link task-related"
-    onMouseDown={endPress}
   >
     {object.title}
   </ObjectLink>

@@ -6,7 +6,6 @@ import { translate } from "#model/i18n/translate.ts"
 import { formatBytes } from "#model/links/mediaFiles.ts"
 import { formatDuration } from "#model/links/videoLinks.ts"
 import { FileHead, fileProps } from "#outline/media/FileHead.tsx"
-import { stopPress } from "#outline/media/mediaTools.ts"
 import type { RowContext } from "../rowKind.ts"
 import "./audio.css"
 
@@ -24,10 +23,11 @@ const AudioCard = ({ props }: { readonly props: BlockProps | undefined }) => {
   const duration = Number.isFinite(seconds) ? formatDuration(seconds) : ""
   const facts = [duration, formatBytes(props?.bytes)].filter(Boolean).join(" · ")
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself.
-    <div data-audio-block="" onMouseDown={stopPress}>
+    <div data-audio-block="" data-widget="">
       <div className="file-card">
-        <FileHead props={props} name={name} facts={facts} src={src} />
+        <FileHead props={props} name={name} facts={facts} src={src}>
+          {assetId && <AssetUploadStatus ids={[assetId]} />}
+        </FileHead>
         {/* biome-ignore lint/a11y/useMediaCaption: Recordings of one's own have no captions. */}
         <audio
           controls
@@ -39,7 +39,6 @@ const AudioCard = ({ props }: { readonly props: BlockProps | undefined }) => {
         />
       </div>
       <div className="file-status">
-        {assetId && <AssetUploadStatus ids={[assetId]} />}
         {error && <p role="status">{translate("mediaBlock.missingFile")}</p>}
       </div>
     </div>

@@ -5,7 +5,6 @@ import { InlineContentView } from "#editor/view/InlineContentView.tsx"
 import { contentPlainText, isContentEmpty } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { httpSrc, urlHostLabel } from "#model/links/httpUrl.ts"
-import { stopPress } from "#outline/media/mediaTools.ts"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { textOf } from "#shared/lib/textOf.ts"
@@ -28,8 +27,7 @@ export const BookmarkCard = ({ id, block, pane, editing, textClass }: RowContext
       lang={textLanguageHint(contentPlainText(content)) ?? undefined}
       className={classNames(textClass, "bookmark-row")}
     >
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself. */}
-      <div data-bookmark-card="" className="bookmark-card" onMouseDown={stopPress}>
+      <div data-bookmark-card="" className="bookmark-card" data-widget="">
         <a href={url} {...page} aria-label={host} className="bookmark-icon">
           <SiteIcon key={url} url={url} />
         </a>

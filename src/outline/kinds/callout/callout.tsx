@@ -18,7 +18,6 @@ import {
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
 import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { endPress } from "#shared/controls/pressedButtons.ts"
 
 const icons: Readonly<Record<CalloutType, LucideIcon>> = {
   note: Info,
@@ -59,7 +58,6 @@ const CalloutIcon = ({ id, pane, type, icon }: CalloutIconProps) => {
             data-callout-icon={type}
             data-callout-emoji={emoji ?? undefined}
             className="touch-area"
-            onMouseDown={endPress}
           >
             {emoji ?? <Icon aria-hidden />}
           </MenuTrigger>

@@ -1,5 +1,4 @@
 import { ChevronDown, Copy } from "lucide-react"
-import type { MouseEvent } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { codeTabHint } from "#editor/keys/codeKeys.ts"
 import type { BlockProps } from "#model/blocks/block.ts"
@@ -20,7 +19,6 @@ import {
   MenuRadioItem,
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
-import { keepFocus } from "#shared/controls/pressedButtons.ts"
 
 const translated: Readonly<Record<string, MessageKey>> = {
   text: "codeLanguages.plainText",
@@ -39,12 +37,6 @@ const DiagramViewTools = lazyComponentKeepLoaded(
   async () => (await import("./DiagramViewTools.tsx")).DiagramViewTools,
 )
 
-/** A press on the tools moves no caret, neither away from the text nor into the code. */
-const keepCaret = (event: MouseEvent): void => {
-  keepFocus(event)
-  event.stopPropagation()
-}
-
 interface CodeBlockHeaderProps {
   readonly id: string
   readonly pane: string
@@ -55,8 +47,7 @@ interface CodeBlockHeaderProps {
 
 /** The tools on the upper edge of a code block. */
 export const CodeBlockHeader = ({ id, pane, props, language, text }: CodeBlockHeaderProps) => (
-  // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps presses from what is below.
-  <div data-code-header="" className="code-header" onMouseDown={keepCaret}>
+  <div data-code-header="" data-widget="" className="code-header">
     <CodeTabHint id={id} />
     <LanguageMenu id={id} pane={pane} language={language} />
     {isDiagramLanguage(language.id) && (

@@ -7,7 +7,6 @@ import {
 } from "#editor/view/codeHighlighter.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
-import { stopPress } from "#outline/media/mediaTools.ts"
 import { findStore } from "../../find/findState.ts"
 
 /** Longer code is folded to this many lines. */
@@ -61,7 +60,6 @@ export const CodeListing = ({ id, text, lang }: CodeListingProps) => {
           type="button"
           aria-expanded={isUnfolded}
           className="code-fold"
-          onMouseDown={stopPress}
           onClick={() => setUnfolded(!isUnfolded)}
         >
           <ChevronDown aria-hidden />

@@ -7,7 +7,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { MoreMenu } from "#outline/media/MediaButtons.tsx"
-import { stopPress, useIsNear } from "#outline/media/mediaTools.ts"
+import { useIsNear } from "#outline/media/mediaTools.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "../../media/MediaResize.tsx"
 import { openDiagramEditor } from "../../state/diagramTarget.ts"
@@ -40,7 +40,6 @@ export const DiagramBlock = ({ id, block: { props, content }, active }: RowConte
         type="button"
         className="diagram-start"
         {...{ [assetId ? "data-diagram-generating" : "data-diagram-empty"]: "" }}
-        onMouseDown={stopPress}
         onClick={edit}
       >
         <Pencil aria-hidden />
@@ -52,14 +51,13 @@ export const DiagramBlock = ({ id, block: { props, content }, active }: RowConte
   const size = pictureSize(props)
   return (
     <div ref={resize.box} data-diagram-box="" className="media-box">
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself. */}
       <div
         ref={resize.frame}
         data-diagram-frame=""
         className="media-frame diagram-frame"
         style={{ width: resize.width }}
         {...approach}
-        onMouseDown={stopPress}
+        data-widget=""
       >
         {preview.isMissing ? (
           <p role="status" data-diagram-missing="" className="media-notice">

@@ -117,6 +117,7 @@ const ObjectEmbedExpanded = ({ object, blockId }: ObjectEmbedExpandedProps) => {
         role="group"
         aria-label={title}
         className="embed-body"
+        data-widget=""
         data-cut={isLong && !isWhole ? "" : undefined}
         style={{ maxHeight: isWhole ? undefined : EMBED_EXPANDED_MAX_PX }}
         onFocus={() => setWhole(true)}

@@ -13,7 +13,6 @@ import {
 } from "#model/links/mediaFiles.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { FileHead, fileProps } from "#outline/media/FileHead.tsx"
-import { stopPress } from "#outline/media/mediaTools.ts"
 import { ResizableFrame } from "#outline/media/ResizableFrame.tsx"
 import { useOutlineContext } from "#outline/state/outlineContext.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -38,10 +37,10 @@ export const FileBlock = ({ props, blockId, unplayable }: FileBlockProps) => {
   const setPreview = (change: { readonly open: boolean } | { readonly height: number | null }) =>
     dispatch({ type: "setPdfPreview", id: blockId, ...change }, undefined, pane)
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself.
-    <div data-file-block="" onMouseDown={stopPress}>
+    <div data-file-block="" data-widget="">
       <div className="file-card">
         <FileHead props={props} name={name} facts={formatBytes(props?.bytes)} src={src}>
+          {assetId && <AssetUploadStatus ids={[assetId]} />}
           {isPdf && (
             <Button
               look="quiet"
@@ -68,7 +67,6 @@ export const FileBlock = ({ props, blockId, unplayable }: FileBlockProps) => {
         )}
       </div>
       <div className="file-status">
-        {assetId && <AssetUploadStatus ids={[assetId]} />}
         {(error || unplayable) && (
           <p role="status">
             {translate(error ? "mediaBlock.missingFile" : "mediaBlock.unplayableVideo")}

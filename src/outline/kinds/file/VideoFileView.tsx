@@ -9,7 +9,6 @@ import { formatBytes, videoMimeOf } from "#model/links/mediaFiles.ts"
 import { setEditing } from "#model/store/outlineStore.ts"
 import { fileBadge, fileProps } from "#outline/media/FileHead.tsx"
 import { MediaMoreMenu } from "#outline/media/MediaButtons.tsx"
-import { stopPress } from "#outline/media/mediaTools.ts"
 import { PlayMark, useSeekRequest } from "#outline/media/videoPlayer.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { MenuItem } from "#shared/controls/Menu.tsx"
@@ -69,8 +68,7 @@ export const VideoFileView = ({ props, blockId, active, onUnplayable }: VideoFil
   const usualWidth = ratio && ratio < 1 ? Math.round(uprightHeight * ratio) : "100%"
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself.
-    <div ref={resize.box} data-video-file="" className="media-box" onMouseDown={stopPress}>
+    <div ref={resize.box} data-video-file="" className="media-box" data-widget="">
       <div
         ref={resize.frame}
         data-video-frame=""

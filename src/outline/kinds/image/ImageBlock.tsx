@@ -8,7 +8,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { httpSrc } from "#model/links/httpUrl.ts"
 import { CopyLinkButton } from "#outline/media/MediaButtons.tsx"
 import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "#outline/media/MediaResize.tsx"
-import { stopPress, useIsNear } from "#outline/media/mediaTools.ts"
+import { useIsNear } from "#outline/media/mediaTools.ts"
 import type { MenuPoint } from "#shared/controls/Menu.tsx"
 import { textOf } from "#shared/lib/textOf.ts"
 import type { RowContext } from "../rowKind.ts"
@@ -61,7 +61,7 @@ const Picture = ({ id, block: { props, content }, active }: RowContext) => {
         className="media-frame image-frame"
         style={{ width: resize.width }}
         {...approach}
-        onMouseDown={stopPress}
+        data-widget=""
         onContextMenu={event => {
           event.preventDefault()
           setMenuAt({ x: event.clientX, y: event.clientY })
@@ -147,8 +147,7 @@ const Picture = ({ id, block: { props, content }, active }: RowContext) => {
 }
 
 const MissingPicture = ({ url }: { readonly url: string | undefined }) => (
-  // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself.
-  <div className="media-notice" data-image-missing="" onMouseDown={stopPress}>
+  <div className="media-notice" data-image-missing="" data-widget="">
     {translate("mediaBlock.imageUnavailableMissingFileOrInvalidUrl")}
     {url && (
       <span className="image-address">

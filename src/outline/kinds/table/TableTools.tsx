@@ -25,7 +25,6 @@ import { dispatch, dispatchAndFocus, outlineStore, setEditing } from "#model/sto
 import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { keepFocus } from "#shared/controls/pressedButtons.ts"
 import { coveredByKeyboard } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { deleteTableAxis } from "../../commands/undoNotice.ts"
@@ -173,7 +172,7 @@ export const TableTools = memo((props: TableToolsProps) => {
         aria-label={translate("tableBlock.tools")}
         className="table-tools floating"
         // Between its buttons the toolbar looks like free space, and a press there would move the caret.
-        onMouseDown={keepFocus}
+        data-widget=""
       >
         {tool("tableBlock.insertRowBelow", <Rows2PlusBottom aria-hidden />, {
           ...axis,

@@ -4,7 +4,6 @@ import { translate } from "#model/i18n/translate.ts"
 import { httpSrc } from "#model/links/httpUrl.ts"
 import { postEmbedOrigin } from "#model/links/serviceHosts.ts"
 import { tweetFrameHeight } from "#model/links/webEmbeds.ts"
-import { stopPress } from "#outline/media/mediaTools.ts"
 import { OpenInBrowserButton } from "../../media/MediaButtons.tsx"
 import type { RowContext } from "../rowKind.ts"
 import "./tweet.css"
@@ -18,8 +17,7 @@ export const TweetBox = ({ block: { props } }: RowContext) => {
   const look = `dnt=true&theme=${isDark ? "dark" : "light"}`
   const src = `${postEmbedOrigin}/embed/Tweet.html?id=${id}&${look}`
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself.
-    <div data-tweet-box="" className="tweet-box" onMouseDown={stopPress}>
+    <div data-tweet-box="" className="tweet-box" data-widget="">
       <PostFrame key={src} src={src} />
       {url && (
         <span className="tweet-open">

@@ -5,7 +5,7 @@ import { httpSrc, httpsUrl } from "#model/links/httpUrl.ts"
 import { formatDuration, validSeconds, videoPlayerUrl } from "#model/links/videoLinks.ts"
 import { CopyLinkButton, OpenInBrowserButton } from "#outline/media/MediaButtons.tsx"
 import { MediaResizeHandle, ResizeWidthBadge, useMediaResize } from "#outline/media/MediaResize.tsx"
-import { stopPress, useIsNear, useIsSmallFrame } from "#outline/media/mediaTools.ts"
+import { useIsNear, useIsSmallFrame } from "#outline/media/mediaTools.ts"
 import { PlayMark, useSeekRequest } from "#outline/media/videoPlayer.tsx"
 import type { RowContext } from "../rowKind.ts"
 import "#outline/media/videoFrame.css"
@@ -64,8 +64,7 @@ const Video = ({ id, pane, block: { props }, active }: RowContext) => {
   })
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself.
-    <div ref={resize.box} data-video-box="" className="media-box" onMouseDown={stopPress}>
+    <div ref={resize.box} data-video-box="" className="media-box" data-widget="">
       <div
         ref={resize.frame}
         data-video-frame=""

@@ -18,7 +18,6 @@ import { clampFrameHeight } from "#model/links/mediaFiles.ts"
 import { parseWebEmbed, type WebEmbedRef } from "#model/links/webEmbeds.ts"
 import { dispatch } from "#model/store/outlineStore.ts"
 import { MoreMenu } from "#outline/media/MediaButtons.tsx"
-import { stopPress } from "#outline/media/mediaTools.ts"
 import { MenuItem } from "#shared/controls/Menu.tsx"
 import { textOf } from "#shared/lib/textOf.ts"
 import { ResizableFrame } from "../../media/ResizableFrame.tsx"
@@ -48,8 +47,7 @@ export const WebEmbedBlock = ({ id, pane, block: { props } }: RowContext) => {
   if (!page) return null
   const { icon: Icon, name } = webEmbedInfo(page)
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: Only keeps the press to itself.
-    <div data-webembed-block="" className="file-card" onMouseDown={stopPress}>
+    <div data-webembed-block="" className="file-card" data-widget="">
       <div className="file-head">
         <Icon aria-hidden className="text-muted-foreground" />
         <span className="flex-none font-medium">{name}</span>
