@@ -32,6 +32,11 @@ const company = {
     property("aliases"),
     property("createdAt"),
     { ...property("object", "Rival"), multiple: false, targetClassId: "RootPage" },
+    {
+      ...property("label", "Stage"),
+      multiple: false,
+      options: [{ id: "s", name: "Seed", color: "green" }],
+    },
   ],
 }
 
@@ -671,6 +676,27 @@ test("who has only come through a field by Tab has not written in it", async () 
   const { look } = await surroundings()
   await page.keyboard.press("a")
   expect((await surroundings()).look).not.toBe(look)
+})
+
+test("in a cell, however one came there, a letter is no command but begins the search for a choice", async () => {
+  await goToTable()
+  const row = page.locator("main [data-row]").filter({ hasText: "Acme" })
+  const choices = row.locator("[data-label-picker]")
+  const { look } = await surroundings()
+  for (const lead of [
+    () => row.getByRole("link", { name: "Acme" }).focus(),
+    () => row.locator("[data-column]").last().click(),
+  ]) {
+    await lead()
+    await page.keyboard.press("a")
+    await page.waitForTimeout(500)
+    expect((await surroundings()).look).toBe(look)
+  }
+  await choices.focus()
+  await page.keyboard.type("seed", { delay: 60 })
+  await page.getByRole("option", { name: "Seed" }).waitFor()
+  await page.keyboard.press("Enter")
+  await choices.getByText("Seed").waitFor()
 })
 
 test("the row for a new note takes one name after the other", async () => {

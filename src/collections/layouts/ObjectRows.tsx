@@ -1,7 +1,8 @@
 /** An object as a row of a table or of a list. */
 
 import { PanelRightOpen } from "lucide-react"
-import { type ComponentType, memo, type ReactNode } from "react"
+import { type ComponentType, type KeyboardEvent, memo, type ReactNode } from "react"
+import { flushSync } from "react-dom"
 import { ClassIcon, classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { ObjectLink, openObjectFromEvent } from "#core/navigation/links/linkClicks.tsx"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
@@ -19,8 +20,10 @@ import { iterationDays, selectedOptions, tagsOf } from "#model/objects/propertyV
 import { useCurrentObject } from "#model/store/useOutlineStore.ts"
 import { PropertyCell } from "#objects/properties/propertyKindViews.tsx"
 import { OfflineUncachedMark } from "#outline/pane/OfflineMarks.tsx"
+import { leaveField } from "#outline/selection/rowElements.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
+import { isInText } from "#shared/lib/keyOwner.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
@@ -188,6 +191,22 @@ const useRowOpening = (object: ObjectRecord, opens: boolean) =>
       }
     : {}
 
+/**
+ * In a cell, a letter is no command: it begins the search in the list of its choices, if there are any. Escape
+ * leads out of the cell.
+ */
+const pressKeyInCell = (event: KeyboardEvent<HTMLElement>): void => {
+  const { key, target, ctrlKey, metaKey, altKey } = event
+  if (isInText(target)) return
+  if (key === "Escape") leaveField()
+  if (key.length > 1 || key === " " || ctrlKey || metaKey || altKey) return
+  const cell = (target as Element).closest("td")
+  const choices = cell?.querySelector<HTMLElement>('[aria-haspopup="dialog"]')
+  flushSync(() => choices?.click())
+  // The browser writes the letter where the focus is by now.
+  if (!isInText(document.activeElement)) event.preventDefault()
+}
+
 export const TableRow = memo(
   ({
     object: listed,
@@ -208,6 +227,7 @@ export const TableRow = memo(
         data-row={object.id}
         data-picked={pick?.checked ? "" : undefined}
         className={classNames("table-row pick-host", readOnly && "cursor-pointer")}
+        onKeyDown={pressKeyInCell}
         {...handlers}
         {...opening}
       >
@@ -234,7 +254,8 @@ export const TableRow = memo(
           </div>
         </td>
         {columns.slice(span).map(column => (
-          <td key={column} data-column={column}>
+          // A press on its free space leads into the cell, too.
+          <td key={column} data-column={column} tabIndex={-1} className="outline-none">
             <div className="cell">
               <Cell column={column} object={object} readOnly={readOnly} {...cell} />
             </div>
