@@ -6,7 +6,9 @@ import {
   goTo,
   openApp,
   openNote,
+  outline,
   reloadReady,
+  showPlace,
   type TestApp,
   waitUntilSaved,
 } from "./browser.ts"
@@ -104,6 +106,33 @@ describe("tabs", () => {
     }
     await expectTabs(mainTabs(page), "[Journal]")
     expect(new URL(page.url()).hash).toBe("#/journal")
+  })
+
+  test("have no caret after keys that only change the tab, so that the next key does the same", async () => {
+    const { page } = await openNotes()
+    const write = (line: string) => page.locator(outline).getByText(line).click()
+    await write("First words")
+    await openInTab(page, "Beta")
+    await write("Second words")
+    await openInTab(page, "Gamma")
+    await page.keyboard.press("x")
+    await expectTabs(mainTabs(page), "Alpha", "[Beta]")
+    await page.keyboard.press("x")
+    await expectTabs(mainTabs(page), "[Alpha]")
+
+    await openInTab(page, "Beta")
+    await mainTabs(page).getByRole("tab", { name: "Alpha" }).click()
+    await page.locator(`${outline} .ProseMirror-focused`).waitFor()
+    await showPlace(page, "/journal")
+    await mainTabs(page).getByRole("tab", { name: "Beta" }).focus()
+    await page.keyboard.press("Enter")
+    for (const names of [
+      ["[Journal]", "Beta"],
+      ["Journal", "[Beta]"],
+    ]) {
+      await page.keyboard.press("ArrowLeft")
+      await expectTabs(mainTabs(page), ...names)
+    }
   })
 
   test("outlive a database that could not be read", async () => {

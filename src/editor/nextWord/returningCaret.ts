@@ -25,7 +25,7 @@ import { isInside } from "#shared/lib/overlays.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { expectCaret, expectLine, hasTypedAhead, isPageOf, takeTyped } from "./comingCaret.ts"
 import { type HeldText, plainTextOfHeld, writeHeld } from "./heldText.ts"
-import { placeAfter } from "./nextWord.ts"
+import { isAfterCommand, placeAfter } from "./nextWord.ts"
 import { existingNote } from "./typedText.ts"
 
 // Busy notes
@@ -131,9 +131,10 @@ const followPath = ({ location }: RouterState, before: RouterState): void => {
   if (pathname === before.location.pathname) return
   rememberCaret(outlineStore.getState(), before.shown)
   const caret = left.get(pathname)
+  if (!caret || isAfterCommand()) return
   left.delete(pathname)
   // A tab that has shown something else meanwhile begins anew.
-  if (!caret || caret.tab !== returnedTab(pathname) || !maySetCaret()) return
+  if (caret.tab !== returnedTab(pathname) || !maySetCaret()) return
   const { editing } = caret.place
   // Its line may have been written in since, as the text into which one had zoomed.
   const now = captureCaret(outlineStore.getState())?.editing

@@ -6,7 +6,7 @@ import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { isCaretComing } from "#editor/nextWord/comingCaret.ts"
-import { placeAfter } from "#editor/nextWord/nextWord.ts"
+import { isAfterCommand, placeAfter } from "#editor/nextWord/nextWord.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { isLive, isTouched } from "#model/objects/objectRecord.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
@@ -61,7 +61,7 @@ export const useTodaysNote = (missingDay: string | null): void => {
   const day = missingDay === failedDay ? null : missingDay
   useEffect(() => {
     if (!day) return
-    if (isNothingFocused()) expectToday()
+    if (isNothingFocused() && !isAfterCommand()) expectToday()
     noteOfToday(day).catch(error => {
       showSaveFailure(error)
       setFailedDay(day)

@@ -7,6 +7,7 @@ import { closeMainTab, mainTabsStore, togglePinMainTab } from "#core/navigation/
 import { panelAllowed } from "#core/navigation/tabs/panel.ts"
 import { moveMainTabToPanel } from "#core/navigation/tabs/tabMoves.ts"
 import { useStoredClasses } from "#data/objects/definitionStores.ts"
+import { isAfterCommand } from "#editor/nextWord/nextWord.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { openToday } from "#objects/page/todaysPage.ts"
@@ -64,7 +65,7 @@ const activate = ({ tab }: MainTabItem): void => {
     return
   }
   mainTabsStore.setState({ active: tab.id })
-  if (tab.href === "/journal") openToday()
+  if (tab.href === "/journal" && !isAfterCommand()) openToday()
   else navigateToHref(tab.href)
 }
 

@@ -2,10 +2,8 @@ import { Link, Pencil, Plus, SmilePlus, Trash2 } from "lucide-react"
 import { type DragEvent, useRef, useState } from "react"
 import { flushSync } from "react-dom"
 import { copyNoteWebLink } from "#core/navigation/links/linkSharing.ts"
-import { maySetCaret } from "#data/prefs/editorPrefs.ts"
 import { EmojiPopover } from "#editor/emoji/EmojiPopover.tsx"
 import { InlineTextField } from "#editor/fields/InlineTextField.tsx"
-import { waitForWords } from "#editor/nextWord/nextWord.ts"
 import { parseTreeKey } from "#model/blocks/block.ts"
 import { childrenOf, hasChildren } from "#model/blocks/treeReading.ts"
 import { contentPlainText } from "#model/content/contentText.ts"
@@ -18,6 +16,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
+import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { tabClass } from "#shared/controls/Tabs.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
@@ -125,14 +124,21 @@ const TabStrip = ({ id, tabs, open }: TabStripProps) => {
     })
   }
 
+  /** The caret goes along only if it stands in the tab that is hidden by this. */
+  const show = (tab: string, change = () => {}) => {
+    const isWriting = caretUnderPopups()?.editing?.pane.includes(tabPaneKey(pane, id))
+    flushSync(() => {
+      setActiveTab(id, tab)
+      change()
+    })
+    if (isWriting) writeInTab(tab, pane, key)
+  }
+
+  /** Only the open tab has a menu, in which the last one can't be deleted. */
   const remove = (tab: string) => {
     const at = tabs.indexOf(tab)
-    const next = tab === open && (tabs[at + 1] ?? tabs[at - 1])
-    flushSync(() => {
-      if (next) setActiveTab(id, next)
-      deleteWithNotice({ type: "removeTab", id: tab }, pane)
-    })
-    if (next && maySetCaret()) writeInTab(next, pane, key)
+    const next = tabs[at + 1] ?? tabs[at - 1]!
+    show(next, () => deleteWithNotice({ type: "removeTab", id: tab }, pane))
   }
 
   const endDrag = () => {
@@ -183,12 +189,7 @@ const TabStrip = ({ id, tabs, open }: TabStripProps) => {
                   ? "after"
                   : undefined
             }
-            onOpen={isPressed => {
-              flushSync(() => setActiveTab(id, tab))
-              if (!isPressed || !maySetCaret()) return
-              writeInTab(tab, pane, key)
-              waitForWords()
-            }}
+            onOpen={() => show(tab)}
             onRename={on => setRenamed(on ? tab : null)}
             onRemove={() => remove(tab)}
             onDragStart={({ dataTransfer }) => {
@@ -216,7 +217,7 @@ interface TabProps {
   readonly isDragged: boolean
   /** On which side of this tab the dragged one would land. */
   readonly drop: "before" | "after" | undefined
-  readonly onOpen: (isPressed: boolean) => void
+  readonly onOpen: () => void
   readonly onRename: (on: boolean) => void
   readonly onRemove: () => void
   readonly onDragStart: (event: DragEvent) => void
@@ -255,8 +256,8 @@ const Tab = (props: TabProps) => {
         onPointerDown={() => {
           hadMenu.current = popup === "menu"
         }}
-        onClick={({ detail }) => {
-          if (!isOpen) onOpen(detail > 0)
+        onClick={() => {
+          if (!isOpen) onOpen()
           else if (!hadMenu.current) setPopup("menu")
         }}
         onDoubleClick={() => {
