@@ -192,7 +192,7 @@ test.each([
   },
 )
 
-test("beside a line in a tab, a row of a table or a paragraph taller than the page one writes in them", async () => {
+test("beside the title, a line in a tab, a row of a table or a paragraph taller than the page one writes in them", async () => {
   const { page } = await showNotes([{ title: "Sides" }])
   const insert = async (name: string) => {
     await writeLine(page, `/${name}`)
@@ -207,6 +207,8 @@ test("beside a line in a tab, a row of a table or a paragraph taller than the pa
     await page.mouse.click(x, Math.min(y + height / 2, 600))
     await page.keyboard.type(words, { delay: 60 })
   }
+  await writeBeside(titleField(page), "left", "Two ")
+  expect(await titleField(page).inputValue()).toBe("Two Sides")
   await insert("tabs")
   await page.keyboard.type("in the tab")
   const inTab = page.locator("[data-tab-content] [data-block-text]")

@@ -1,5 +1,5 @@
 /**
- * A press on the free space of a page begins to write: the caret goes into the line beside the
+ * A press on the free space of a page begins to write: the caret goes into the line or title beside the
  * pointer, or to the end of the text, even if other things stand below it.
  */
 import { flushSync } from "react-dom"
@@ -118,12 +118,34 @@ const writeAt = (page: Element, base: string, event: MouseEvent, expectNote: () 
   setEditing({ id, pane, caret, ...(cell && { cell }) })
 }
 
+/** The title, if the press is beside it. */
+const titleBeside = (page: Element, { clientY: y }: MouseEvent): HTMLElement | null => {
+  const title = page.querySelector<HTMLElement>(
+    "[data-note-title] textarea, [data-path-title] button",
+  )
+  const box = title?.getBoundingClientRect()
+  return title && box && box.top <= y && y <= box.bottom ? title : null
+}
+
+const writeInTitle = (title: HTMLElement, { clientX }: MouseEvent): void => {
+  title.focus({ preventScroll: true })
+  if (!(title instanceof HTMLTextAreaElement)) return
+  const isBefore = clientX < title.getBoundingClientRect().left
+  const caret = isBefore ? 0 : title.value.length
+  title.setSelectionRange(caret, caret)
+}
+
 const showsOldNote = (page: Element): boolean =>
   page.matches(attributeSelector("scroll")) && isNoteOnItsWay(getRouter().state)
 
 const writeInPage = (page: Element, event: MouseEvent, expectNote: () => void): void => {
   if (showsOldNote(page)) {
     if (!isCaretComing()) awaitText(page, expectNote)
+    return
+  }
+  const title = titleBeside(page, event)
+  if (title) {
+    writeInTitle(title, event)
     return
   }
   const text = page.querySelector(`${outline}:not([data-nested])`)

@@ -80,8 +80,8 @@ export const Toaster = () => {
         position="bottom-center"
         // Above dialogs, but below a menu that is opened while the toast still shows.
         style={{ fontFamily: "inherit", zIndex: 62 }}
-        offset={{ bottom: aboveBars(24) }}
-        // Above the note's tools, or the bar that a native shell draws there.
+        // Above the tools of both halves of the window, or the bar that a native shell draws there.
+        offset={{ bottom: aboveBars(76) }}
         mobileOffset={{ bottom: aboveBars(96) }}
         icons={icons}
         containerAriaLabel={translate("common.notifications")}
