@@ -1,7 +1,7 @@
 import { linksAsIn, mapStoredLinks } from "#exchange/storedLinks.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
 import type { Steps } from "../fairness/groupCommit.ts"
-import type { Row } from "../store/buckets.ts"
+import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import type { Values } from "../upload/checkRowOp.ts"
 import type { RowDraft } from "../upload/rowDraft.ts"
@@ -39,11 +39,12 @@ export const redirectTarget = (rows: Pick<RowDraft, "read">, objectId: string): 
 }
 
 const statements = perStore(({ db }) => ({
-  linkingBlocks: db
-    .prepare<[string], string>(
-      "SELECT DISTINCT block_id FROM refs WHERE target_id = ? AND target_type = 'object'",
-    )
-    .pluck(),
+  // Only the lines of the space: others can link to the note, too. In pieces, since it can have a million links.
+  linkingBlocks: db.prepare<[string, SqlValue, number], { place: number; id: string }>(
+    `SELECT rowid AS place, block_id AS id FROM refs
+     WHERE target_id = ? AND target_type = 'object' AND space_id = ? AND rowid > ?
+     ORDER BY rowid LIMIT 1000`,
+  ),
   keepTrace: db.prepare<[string, string, string]>(
     "INSERT OR REPLACE INTO redirected_links (redirect_id, row_id, trace) VALUES (?, ?, ?)",
   ),
@@ -199,19 +200,28 @@ export interface StaleLinks {
   readonly objectIds: readonly string[]
 }
 
+function* linkingBlocks(store: Store, { id, space_id = null }: Row): Steps<string[]> {
+  const found: string[] = []
+  const linksAfter = (place: number) => statements(store).linkingBlocks.all(id, space_id, place)
+  for (let links = linksAfter(0); links.length > 0; links = linksAfter(links.at(-1)!.place)) {
+    yield
+    for (const link of links) found.push(link.id)
+  }
+  return found
+}
+
 /**
  * Finds the links to notes that the upload has merged. This searches all notes, so it comes before the
  * part that must be written in one go.
  */
 export function* findStaleLinks({ rows, store }: Upload): Steps<readonly StaleLinks[]> {
-  const sql = statements(store)
   const found: StaleLinks[] = []
   for (const { after } of rows.changes("object_redirects")) {
     yield
     if (!isRowThere(after) || nextObject(rows, after.id) === null) continue
     found.push({
       redirectId: after.id,
-      blockIds: sql.linkingBlocks.all(after.id),
+      blockIds: yield* linkingBlocks(store, after),
       objectIds: yield* objectsNaming(store, String(after.space_id), after.id),
     })
   }

@@ -256,6 +256,23 @@ test("a new line may have the id of a stranger's setting, and each writes on", (
   }
 })
 
+test("whoever links to somebody else's note with long texts doesn't keep its owner from merging it", () => {
+  const link = { type: "wikiLink", attrs: { id: "note" } }
+  const content = JSON.stringify([{ type: "text", text: "w".repeat(3_900_000) }, link])
+  // Together they are more than an upload may read.
+  for (let count = 0; count < 18; count++) {
+    const row = { ...rowFor("blocks", "den"), content }
+    expect(ask("PUT", "blocks", `linking ${count}`, row).status).toBe("applied")
+  }
+  laptop.note("target", "Target").block("linking", "target", "").sync()
+  laptop.update("blocks", "linking", { content: JSON.stringify([link]) }).sync()
+  laptop.insert("object_redirects", "note", { target_id: "target" }).remove("objects", "note")
+  laptop.commit({ atomic: true })
+  expect(laptop.upload().map(({ status }) => status)).toEqual(["applied", "applied"])
+  expect(read("blocks", "linking")?.content).toContain('"id":"target"')
+  expect(read("blocks", "linking 0")?.content).toBe(content)
+})
+
 test("notes that two devices put into a new account stand there once, whatever the server still has of them", async () => {
   const tables = (text: string): Packed => ({
     objects: [packedNote("novel", "Novel"), packedNote("note", "Note")],

@@ -73,14 +73,21 @@ export const rowStoreSchema = `
   CREATE INDEX IF NOT EXISTS blocks_of_object ON blocks (object_id, deleted_at);
   DROP INDEX IF EXISTS blocks_object;
   CREATE INDEX IF NOT EXISTS blocks_parent ON blocks (parent_id);
-  CREATE INDEX IF NOT EXISTS refs_target ON refs (target_id);
-  CREATE INDEX IF NOT EXISTS refs_target_object ON refs (target_object_id);
+  -- By spaces, since anybody can link to a note whose id they know, and a million times.
+  CREATE INDEX IF NOT EXISTS refs_to_target ON refs (target_id, space_id);
+  CREATE INDEX IF NOT EXISTS refs_to_object ON refs (target_object_id, space_id, object_id);
+  DROP INDEX IF EXISTS refs_target;
+  DROP INDEX IF EXISTS refs_target_object;
   CREATE INDEX IF NOT EXISTS refs_block ON refs (block_id);
   CREATE INDEX IF NOT EXISTS refs_object ON refs (object_id);
   CREATE INDEX IF NOT EXISTS object_redirects_target ON object_redirects (target_id);
-  CREATE INDEX IF NOT EXISTS object_classes_class ON object_classes (space_id, class_id);
-  CREATE INDEX IF NOT EXISTS space_settings_key ON space_settings (space_id, key, item);
-  CREATE INDEX IF NOT EXISTS user_settings_key ON user_settings (user_id, key, item);
+  -- In the order of their ids, since the first row of a name counts.
+  CREATE INDEX IF NOT EXISTS object_classes_name ON object_classes (space_id, class_id, deleted_at, id);
+  CREATE INDEX IF NOT EXISTS space_settings_name ON space_settings (space_id, key, item, deleted_at, id);
+  CREATE INDEX IF NOT EXISTS user_settings_name ON user_settings (user_id, key, item, deleted_at, id);
+  DROP INDEX IF EXISTS object_classes_class;
+  DROP INDEX IF EXISTS space_settings_key;
+  DROP INDEX IF EXISTS user_settings_key;
   CREATE INDEX IF NOT EXISTS user_guides_guide ON user_guides (user_id, guide_id, version)
     WHERE deleted_at IS NULL;
   DROP INDEX IF EXISTS user_guides_user;

@@ -4,7 +4,7 @@ import { datedKeys } from "#model/objects/builtinClasses.ts"
 import { commitInSteps, type Steps } from "../fairness/groupCommit.ts"
 import { recordWriter, writerOf } from "../history/historyPoints.ts"
 import { findStaleLinks, redirectTarget, settleLinks } from "../links/redirects.ts"
-import type { Row } from "../store/buckets.ts"
+import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { commitUnit } from "./commitUpload.ts"
 import { setAside } from "./conflicts.ts"
@@ -90,8 +90,8 @@ const statements = perStore(({ db }) => {
       .pluck(),
     drop: db.prepare<[string]>("DELETE FROM dated_duplicates WHERE object_id = ?"),
     isReferenced: db
-      .prepare<[string], number>(
-        "SELECT 1 FROM refs WHERE target_id = ? AND target_type = 'block' LIMIT 1",
+      .prepare<[string, SqlValue], number>(
+        "SELECT 1 FROM refs WHERE target_id = ? AND space_id = ? AND target_type = 'block' LIMIT 1",
       )
       .pluck(),
   }
@@ -157,7 +157,8 @@ function* addNothing(
   }
   for (const block of blocks) {
     yield
-    if (!known.has(lineOf(block)) || statements(store).isReferenced.get(block.id)) return false
+    const isReferenced = statements(store).isReferenced.get(block.id, block.space_id ?? null)
+    if (!known.has(lineOf(block)) || isReferenced) return false
   }
   return true
 }
