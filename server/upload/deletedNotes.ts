@@ -130,6 +130,7 @@ export function* settleDeletedNotes(upload: Upload): Steps<void> {
     endMerge(upload, note.id)
   }
   for (const { before, after } of rows.changes("objects")) {
+    yield
     if (isObjectThere(after) && !isObjectThere(before)) endMerge(upload, after.id)
     if (!isSet(after.purged_at) || !isObjectThere(before)) continue
     const target = redirectTarget(rows, after.id)

@@ -9,6 +9,7 @@ import {
   textContent,
 } from "../../harness/simulatedDevice.ts"
 import type { Row } from "../store/buckets.ts"
+import { uploadSteps } from "./handleUpload.ts"
 
 const rowsOf = (server: TestStore, sql: string): Row[] =>
   server.store.db.prepare<[], Row>(sql).all()
@@ -192,4 +193,47 @@ test("one large upload takes no longer than many small ones", () => {
     expect(results.filter(({ status }) => status !== "applied")).toEqual([])
   }
   expect(growsTooFast(removeAll, 5000)).toBe(false)
+})
+
+test("an upload isn't held up by thousands of types that were given one name", () => {
+  const nameAll = (count: number) => {
+    const server = openTestStore()
+    const device = new SimulatedDevice(server, "a")
+    const names = Array.from({ length: count }, (_, index) => `t${index}`)
+    const insert = (id: string, class_id: string) =>
+      device.insert("object_classes", id, { class_id, definition: "{}" })
+    for (const name of names) insert(name, name)
+    for (const name of names) device.update("object_classes", name, { class_id: "same" })
+    device.sync()
+    for (const name of names) insert(`further ${name}`, "same")
+    const results = device.upload()
+    server.close()
+    expect(results.every(({ status }) => status === "unchanged")).toBe(true)
+  }
+  expect(growsTooFast(nameAll, 8000)).toBe(false)
+})
+
+test("others have their turns while notes are deleted that were merged one into the next", () => {
+  const server = openTestStore()
+  const device = new SimulatedDevice(server, "a")
+  const ids = Array.from({ length: 8000 }, (_, index) => `n${index}`)
+  for (const id of ids) device.note(id, id)
+  device.upload()
+  const merged = ids.slice(0, -1)
+  merged.forEach((id, index) => {
+    device.insert("object_redirects", id, { target_id: ids[index + 1]! })
+  })
+  device.upload()
+  const ops = merged.map(id => ({ op: "DELETE", table: "objects", id, data: {} }))
+  let longest = 0
+  server.store.transaction(() => {
+    const steps = uploadSteps(server.store, server.account, { operationId: "b:1", ops })
+    for (let isDone: boolean | undefined; !isDone; ) {
+      const started = process.cpuUsage()
+      isDone = steps.next().done
+      longest = Math.max(longest, process.cpuUsage(started).user / 1000)
+    }
+  })
+  server.close()
+  expect(longest).toBeLessThan(250)
 })

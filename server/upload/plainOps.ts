@@ -93,15 +93,15 @@ const findRow = (upload: Upload, op: RowOp, rule: PlainRule, owner: string): Row
   const names = rule.unique.map(column => named[column] ?? null)
   const isNamesake = (row: Row | undefined): row is Row =>
     isRowThere(row) && rule.unique!.every((column, index) => (row[column] ?? null) === names[index])
-  const stored = idsByName(store)
-    .get(op.table)!
-    .all(owner, ...names)
-  const drafted = upload.createdByName.get(JSON.stringify([op.table, owner, ...names]))
-  for (const id of drafted === undefined ? stored : [...stored, drafted]) {
+  const statement = idsByName(store).get(op.table)!
+  // One after the other, since an account can have a million rows of one name.
+  for (const id of statement.iterate(owner, ...names)) {
     const row = rows.read(op.table, id)
     if (isNamesake(row)) return row
   }
-  return own
+  const drafted = upload.createdByName.get(JSON.stringify([op.table, owner, ...names]))
+  const row = drafted === undefined ? undefined : rows.read(op.table, drafted)
+  return isNamesake(row) ? row : own
 }
 
 const rememberName = (
