@@ -4,8 +4,9 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { createRandom } from "../harness/random.ts"
 import { createStarterSpace } from "../server/accounts/starterSpace.ts"
+import { memoryFor } from "../server/fairness/memoryBudget.ts"
 import { createBreaks } from "../server/fairness/turns.ts"
-import { liveNotesOf, type Reader } from "../server/read/liveNotes.ts"
+import { type Reader, readNotes } from "../server/read/liveNotes.ts"
 import { notesWithContent } from "../server/read/notePreviews.ts"
 import { relatedNotes } from "../server/read/relatedNotes.ts"
 import { countHits, searchBlocks, searchInNotes } from "../server/read/searchNotes.ts"
@@ -78,12 +79,13 @@ export const run = async (): Promise<Figure[]> => {
   const folder = mkdtempSync(join(tmpdir(), "morvi-search-"))
   const store = openStore(folder)
   const account = { id: "reader", name: "reader" }
-  const reader: Reader = { store, account, takeBreak: createBreaks() }
-  createStarterSpace(store, reader.account, "en")
-  fill(store, spacesOfUser(store, reader.account.id)[0]!)
+  const source = { store, account, takeBreak: createBreaks(), room: memoryFor.reading.open("") }
+  const ask = <T>(read: (reader: Reader) => Promise<T>) => readNotes(source, read)
+  createStarterSpace(store, account, "en")
+  fill(store, spacesOfUser(store, account.id)[0]!)
 
   const longestWait = watchTurns()
-  const first = await elapsed(() => countHits(reader, "first"))
+  const first = await elapsed(() => ask(reader => countHits(reader, "first")))
   const figures: Figure[] = [
     { name: "reading all texts, once after a start", value: first, unit: "ms" },
     { name: "the longest that others wait for it", value: longestWait(), unit: "ms", limit: 100 },
@@ -106,16 +108,20 @@ export const run = async (): Promise<Figure[]> => {
     "没有这个",
   ]
   for (const query of queries) {
-    await measure(`search "${query}" in 100,000 blocks`, () => searchBlocks(reader, query, 24), 50)
-    await measure(`count "${query}" by note`, () => countHits(reader, query), 50)
+    await measure(
+      `search "${query}" in 100,000 blocks`,
+      () => ask(reader => searchBlocks(reader, query, 24)),
+      50,
+    )
+    await measure(`count "${query}" by note`, () => ask(reader => countHits(reader, query)), 50)
   }
-  const notes = await liveNotesOf(reader)
+  const notes = await ask(async reader => (await reader.list()).notes)
   const page = notes.slice(0, 30)
-  await measure("hits of 30 notes", () => searchInNotes(reader, page, "always", 50))
+  await measure("hits of 30 notes", () => ask(reader => searchInNotes(reader, page, "always", 50)))
   const mention = { objectId: "", names: ["violin", "小提琴"], longerNames: [], limit: 500 }
-  await measure("unlinked mentions", () => unlinkedMentions(reader, mention))
-  await measure("related notes", () => relatedNotes(reader, notes[0]!.id, 10))
-  await measure("notes with content", () => notesWithContent(reader, notes))
+  await measure("unlinked mentions", () => ask(reader => unlinkedMentions(reader, mention)))
+  await measure("related notes", () => ask(reader => relatedNotes(reader, notes[0]!.id, 10)))
+  await measure("notes with content", () => ask(reader => notesWithContent(reader, notes)))
   store.close()
   rmSync(folder, { recursive: true })
   return figures

@@ -19,6 +19,7 @@ import {
 import { hugeBurdens } from "./hugeBurdens.ts"
 import { longNoteBurdens } from "./longNoteBurdens.ts"
 import { nameBurdens } from "./nameBurdens.ts"
+import { readingBurdens } from "./readingBurdens.ts"
 import { relatedBurdens } from "./relatedBurdens.ts"
 import { strangerBurdens } from "./strangerBurdens.ts"
 
@@ -152,4 +153,5 @@ export const burdens: Readonly<
   ...relatedBurdens,
   ...strangerBurdens,
   ...hugeBurdens,
+  ...readingBurdens,
 }

@@ -12,7 +12,7 @@ const all = [
   // The server's threads and processes start from these files.
   "server/accounts/passwordWorker.ts",
   "server/imports/importProcess.ts",
-  "server/exports/exportWorker.ts",
+  "server/exports/exportProcess.ts",
 ]
 
 const [, , command] = process.argv

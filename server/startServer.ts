@@ -5,6 +5,7 @@ import { join, resolve } from "node:path"
 import { accountOfSession } from "./accounts/accounts.ts"
 import { siteOf } from "./accounts/signInBrake.ts"
 import { expireExports, resumeExports } from "./exports/exportJobs.ts"
+import { NeedsMemory } from "./fairness/memoryBudget.ts"
 import { ownerAt } from "./fairness/owners.ts"
 import { deletionDate } from "./history/deletionDate.ts"
 import { eraseDeletedNotes } from "./history/eraseDeleted.ts"
@@ -88,6 +89,9 @@ const crossSiteRefusal = (request: IncomingMessage): HttpError => {
  * an import, and the client would ask for it again.
  */
 const shortAnswer = 16 * 1024
+
+/** After this time, a client begins again that was refused for the memory that others have. */
+const retrySeconds = 2
 
 /**
  * Kept by browsers for a month, in seconds: without a network, the device's copy of the application only answers
@@ -182,7 +186,8 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
     const meant = request.headers["x-account"]
     if (!account || (meant ?? account.id) !== account.id) throw failure(401, "signed_out")
     const owner = ownerAt(store, account.id, siteOf(addressOf(request)))
-    const room = countRequest(request, exchange.response, owner)
+    const part = route.saves ? "saving" : "reading"
+    const room = countRequest(request, exchange.response, owner, part)
     keepTextsFor(store, account)
     for (const [name, table] of Object.entries(route.names ?? {})) {
       if (table && !findOwnRow(store, account.id, table, params[name]!)) {
@@ -192,7 +197,7 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
     const reply = await route.handle({ ...exchange, params, account })
     if (!reply?.body || exchange.response.destroyed) return reply
     const bytes = Buffer.byteLength(reply.body)
-    if (!room.take(bytes) && bytes > shortAnswer) throw busy(5)
+    if (!room.take(bytes) && bytes > shortAnswer) throw busy(retrySeconds)
     room.waits = true
     return reply
   }
@@ -211,7 +216,9 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
         answer({ request, response, url, store, sync, isClosed, readAppPage: app.readPage }),
       )
       if (reply) sendReply(response, reply)
-    } catch (error) {
+    } catch (thrown) {
+      // The client gives its memory back, too, and begins again.
+      const error = thrown instanceof NeedsMemory ? busy(retrySeconds) : thrown
       // A connection that breaks while a request arrives, as on a phone, is no fault of the server.
       const isCut = error === request.errored
       if (!isCut && !(error instanceof HttpError)) {

@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto"
-import { once } from "node:events"
 import { existsSync, mkdirSync } from "node:fs"
 import { rename, rm, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
@@ -8,7 +7,7 @@ import { exportPauseMs, incompleteExport, startsExportPause } from "#exchange/se
 import { assetsOf } from "../assets/assetStore.ts"
 import { createLanes } from "../fairness/lanes.ts"
 import { ownerOf } from "../fairness/owners.ts"
-import { startThread } from "../fairness/ownProcesses.ts"
+import { inProcess } from "../fairness/ownProcesses.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
@@ -40,37 +39,59 @@ const change = (store: Store, id: string, values: Partial<Row>): void =>
 
 const inTime = (ms: number): string => new Date(Date.now() + ms).toISOString()
 
-const writePackage = async (
-  library: LibraryPackage,
-  checkTime: () => void,
-): Promise<LibraryCounts> => {
-  const thread = startThread(new URL("exportWorker.ts", import.meta.url), library)
-  const isOver = new AbortController()
-  const watch = setInterval(() => {
-    try {
-      checkTime()
-    } catch (error) {
-      isOver.abort(error)
-    }
-  }, 100)
-  try {
-    // Rejects if the thread fails.
-    const [counts] = await once(thread, "message", { signal: isOver.signal })
-    return counts
-  } catch (error) {
-    throw isOver.signal.aborted ? isOver.signal.reason : error
-  } finally {
-    clearInterval(watch)
-    await thread.terminate()
-  }
+export interface ExportTask extends LibraryPackage {
+  readonly serverPid: number
 }
+
+interface ExportMessage {
+  readonly counts?: LibraryCounts
+  readonly error?: Error
+}
+
+/** In megabytes. An export keeps the names of all notes, and one line at a time. */
+const firstHeap = 32
+
+const writePackage = (
+  library: LibraryPackage,
+  owner: string,
+  check: () => void,
+): Promise<LibraryCounts> =>
+  inProcess({
+    file: new URL("exportProcess.ts", import.meta.url),
+    ...{ owner, megabytes: firstHeap, check },
+    work: async ({ child, ended }) => {
+      let watch: NodeJS.Timeout | undefined
+      const done = new Promise<LibraryCounts>((resolve, reject) => {
+        // The loader of the sources sends messages of its own.
+        child.on("message", ({ counts, error }: ExportMessage) => {
+          if (counts) resolve(counts)
+          else if (error) reject(error)
+        })
+        const task: ExportTask = { ...library, serverPid: process.pid }
+        child.send(task, () => {})
+        watch = setInterval(() => {
+          try {
+            check()
+          } catch (error) {
+            reject(error)
+          }
+        }, 100)
+      })
+      return Promise.race([done, ended]).finally(() => clearInterval(watch))
+    },
+  })
 
 const expire = (store: Store, id: string): void => {
   change(store, id, { status: "expired" })
   rm(exportsOf(store).pathOf(id), { force: true }).catch(error => console.error("export", error))
 }
 
-const build = async (store: Store, id: string, checkTime: () => void): Promise<void> => {
+const build = async (
+  store: Store,
+  id: string,
+  owner: string,
+  checkTime: () => void,
+): Promise<void> => {
   // The server is ending. It builds the package again after its next start.
   if (!store.db.open) return
   const path = exportsOf(store).pathOf(id)
@@ -81,7 +102,8 @@ const build = async (store: Store, id: string, checkTime: () => void): Promise<v
     const [spaceId = ""] = spacesOfUser(store, accountId)
     const assets = await assetsOf(store).list(accountId)
     const databaseFile = store.db.name
-    const counts = await writePackage({ path: part, databaseFile, spaceId, assets }, checkTime)
+    const library = { path: part, databaseFile, spaceId, assets }
+    const counts = await writePackage(library, owner, checkTime)
     await rename(part, path)
     for (const job of exportsOf(store).ofUser.all(accountId))
       if (job.status === "done") expire(store, job.id)
@@ -107,7 +129,7 @@ const inLanes = createLanes(
 const run = async (store: Store, id: string): Promise<void> => {
   const owner = ownerOf(store, String(store.readRow("export_jobs", id)?.user_id))
   try {
-    await inLanes(owner, (_lane, checkTime) => build(store, id, checkTime))
+    await inLanes(owner, checkTime => build(store, id, owner, checkTime))
   } catch (error) {
     if (!store.db.open) return
     console.error("export", id, error)

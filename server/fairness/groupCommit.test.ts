@@ -1,9 +1,16 @@
 import { mkdtempSync, rmSync } from "node:fs"
 import { tmpdir } from "node:os"
 import { join } from "node:path"
+import { getHeapStatistics } from "node:v8"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { openStore, type Store } from "../store/openStore.ts"
-import { commitInSteps, commitTogether, takeWriteRoom, whenConsistent } from "./groupCommit.ts"
+import {
+  commitInSteps,
+  commitTogether,
+  commitWithRoom,
+  needRoom,
+  whenConsistent,
+} from "./groupCommit.ts"
 import { ownerAt } from "./owners.ts"
 
 let folder: string
@@ -145,21 +152,25 @@ test.each(["new accounts", "accounts with notes"])(
   },
 )
 
-test("what an interrupted write holds in memory is counted until it ends", async () => {
-  const hold = (accountId: string) =>
-    commitInSteps(
-      store,
-      accountId,
-      (function* () {
-        const isThereRoom = takeWriteRoom(40 * 1024 * 1024)
-        const end = performance.now() + 25
-        while (performance.now() < end);
-        yield
-        return isThereRoom
-      })(),
-    )
-  expect(await Promise.all([hold("one"), hold("another")])).toEqual([true, false])
-  expect(await hold("another")).toBe(true)
+test("a write for which others leave no memory begins again when they have ended", async () => {
+  const large = 140 * 1024 * 1024
+  let begun = 0
+  const write = (name: string) =>
+    commitWithRoom(store, name, function* () {
+      begun++
+      needRoom(large)
+      const end = performance.now() + 25
+      while (performance.now() < end);
+      yield
+      return name
+    })
+  // More than fit into the memory at the same time, on any machine.
+  const names = Array.from(
+    { length: Math.ceil(getHeapStatistics().heap_size_limit / large) },
+    (_, index) => `writer${index}`,
+  )
+  expect(await Promise.all(names.map(write))).toEqual(names)
+  expect(begun).toBeGreaterThan(names.length)
 })
 
 test("nobody hears of success when the disk is full", async () => {

@@ -1,6 +1,6 @@
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { createMemoryBudget, type Room } from "./memoryBudget.ts"
+import { inRoom, memoryFor, type Room } from "./memoryBudget.ts"
 import { ownerOf, siteOfOwner } from "./owners.ts"
 import type { TakeBreak } from "./turns.ts"
 
@@ -31,19 +31,13 @@ const advance = <T>(steps: Steps<T>, until: number): IteratorResult<void, T> => 
   return step
 }
 
-/**
- * The memory for the rows that all writes hold while they are interrupted, in characters. A single one can have most
- * of it.
- */
-const openWriteRoom = createMemoryBudget(96 * 1024 * 1024, 64 * 1024 * 1024)
-
-/** The room of the write that is running now. */
+/** The room of the work that is running now. */
 let runningRoom: Room | undefined
 
-/** Counts what the running write keeps in memory until it ends. False if others hold too much already. */
-export const takeWriteRoom = (characters: number): boolean => runningRoom?.take(characters) ?? true
+/** Counts what the running work keeps in memory until it ends. Throws an error if others have too much. */
+export const needRoom = (bytes: number): void => runningRoom?.need(bytes)
 
-export const leaveWriteRoom = (characters: number): void => runningRoom?.leave(characters)
+export const leaveRoom = (bytes: number): void => runningRoom?.leave(bytes)
 
 interface Write {
   readonly steps: Steps<unknown>
@@ -193,17 +187,23 @@ const commitWaiting = (store: Store): void => {
 /**
  * Runs work in a transaction of its own and resolves once it is on the disk. Writes that come at about the
  * same time are flushed together, since each flush takes milliseconds. Long work is split into several
- * transactions, with those of other accounts in between.
+ * transactions, with those of other accounts in between. Without a `room` of the caller's, its memory is that for
+ * saving.
  */
-export const commitInSteps = <T>(store: Store, accountId: string, steps: Steps<T>): Promise<T> =>
+export const commitInSteps = <T>(
+  store: Store,
+  accountId: string,
+  steps: Steps<T>,
+  ownRoom?: Room,
+): Promise<T> =>
   new Promise<T>((resolve, reject) => {
     const { waiting, owners } = queuesOf(store)
     if (waiting.size === 0) setImmediate(commitWaiting, store)
     if (!owners.has(accountId)) owners.set(accountId, ownerOf(store, accountId))
-    const room = openWriteRoom(owners.get(accountId)!, () => {})
+    const room = ownRoom ?? memoryFor.saving.open(owners.get(accountId)!)
     const end = <Value>(tell: (value: Value) => void) => {
       return (value: Value) => {
-        room.close()
+        if (!ownRoom) room.close()
         tell(value)
       }
     }
@@ -212,6 +212,17 @@ export const commitInSteps = <T>(store: Store, accountId: string, steps: Steps<T
     if (writes) writes.push(write)
     else waiting.set(accountId, [write])
   })
+
+/** The same for work that begins again here, and not at the client, if others have too much of the memory. */
+export const commitWithRoom = <T>(
+  store: Store,
+  accountId: string,
+  begin: () => Steps<T>,
+  part: "saving" | "reading" = "saving",
+): Promise<T> =>
+  inRoom({ part, owner: ownerOf(store, accountId) }, room =>
+    commitInSteps(store, accountId, begin(), room),
+  )
 
 export const commitTogether = <T>(store: Store, accountId: string, work: () => T): Promise<T> =>
   commitInSteps(

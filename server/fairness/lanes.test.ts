@@ -9,7 +9,7 @@ test("small work soon gets the place of a stranger's, which is done later all th
   )
   const ended: string[] = []
   const work = async (owner: string, ms: number) => {
-    await inLanes(owner, async (_lane, checkTime) => {
+    await inLanes(owner, async checkTime => {
       const end = performance.now() + ms
       while (performance.now() < end) {
         checkTime()

@@ -13,14 +13,9 @@ export interface Lane {
   readonly limitMs: number
 }
 
-/** Thrown by work that needs more time or memory than its lane has. It starts again in the next one. */
-export class NeedsMore extends Error {
-  override name = "NeedsMore"
-  readonly what: "time" | "memory"
-  constructor(what: "time" | "memory") {
-    super(`The work needs more ${what}`)
-    this.what = what
-  }
+/** Thrown by work that needs more time than its lane has. It starts again in the next one. */
+export class NeedsTime extends Error {
+  override name = "NeedsTime"
 }
 
 /** Thrown by work that gives its place to other work. */
@@ -32,9 +27,9 @@ class GivesWay extends Error {
  * Work that can be broken off and begin again. `checkTime` has to be called now and then, and throws an error once
  * the time is up, which counts from the first call: a process that is slow to start isn't to blame.
  */
-type LaneWork<Rule, Result> = (lane: Rule, checkTime: () => void) => Promise<Result>
+type LaneWork<Result> = (checkTime: () => void) => Promise<Result>
 
-const openLane = <Rule extends Lane>(rule: Rule) => {
+const openLane = (rule: Lane) => {
   const waiting = createFairLine<() => void>()
   /** The owners of the work that is being done. */
   const inside = new Set<string>()
@@ -51,7 +46,7 @@ const openLane = <Rule extends Lane>(rule: Rule) => {
     const next = waiting.take(other => !sites.has(siteOfOwner(other))) ?? waiting.take(isOutside)
     next?.()
   }
-  return async <Result>(owner: string, shareMs: number, work: LaneWork<Rule, Result>) => {
+  return async <Result>(owner: string, shareMs: number, work: LaneWork<Result>) => {
     if (inside.size < rule.places && isOutside(owner)) inside.add(owner)
     else {
       await new Promise<void>(resolve =>
@@ -63,10 +58,10 @@ const openLane = <Rule extends Lane>(rule: Rule) => {
     }
     let start: number | undefined
     try {
-      return await work(rule, () => {
+      return await work(() => {
         start ??= performance.now()
         const time = performance.now() - start
-        if (time > rule.limitMs) throw new NeedsMore("time")
+        if (time > rule.limitMs) throw new NeedsTime()
         if (time < shareMs || isGivingWay || !isAwaited(owner)) return
         isGivingWay = true
         throw new GivesWay()
@@ -78,12 +73,12 @@ const openLane = <Rule extends Lane>(rule: Rule) => {
 }
 
 /** Returns a function that does the work in the first of these lanes in which it comes to its end. */
-export const createLanes = <Rule extends Lane>(...rules: readonly [Rule, ...Rule[]]) => {
+export const createLanes = (...rules: readonly [Lane, ...Lane[]]) => {
   const lanes = rules.map(rule => ({ rule, enter: openLane(rule) }))
   return async <Result>(
     owner: string,
-    work: LaneWork<Rule, Result>,
-    first: Rule = rules[0],
+    work: LaneWork<Result>,
+    first: Lane = rules[0],
   ): Promise<Result> => {
     let at = rules.indexOf(first)
     let { shareMs } = first
@@ -92,7 +87,7 @@ export const createLanes = <Rule extends Lane>(...rules: readonly [Rule, ...Rule
         return await lanes[at]!.enter(owner, shareMs, work)
       } catch (error) {
         const isLast = at === lanes.length - 1
-        if (!(error instanceof GivesWay) && (isLast || !(error instanceof NeedsMore))) throw error
+        if (!(error instanceof GivesWay) && (isLast || !(error instanceof NeedsTime))) throw error
         // In the last lane, it gets further each time.
         shareMs = isLast ? 2 * shareMs : lanes[++at]!.rule.shareMs
       }

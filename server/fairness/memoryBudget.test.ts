@@ -1,11 +1,11 @@
 import { expect, test } from "vitest"
 import { createAccount } from "../../harness/testClient.ts"
 import { startTestServer } from "../../harness/testServer.ts"
-import { createMemoryBudget, openRoom } from "./memoryBudget.ts"
+import { createMemoryBudget, memoryFor, NeedsMemory } from "./memoryBudget.ts"
 import { ownerOf } from "./owners.ts"
 
 test("who holds the most gives way, with the oldest work that waits for its client", () => {
-  const open = createMemoryBudget(100, 60)
+  const { open } = createMemoryBudget(100, 60)
   const dropped: string[] = []
   const hold = (owner: string, name: string, bytes: number, waits = true) => {
     const room = open(owner, () => dropped.push(name))
@@ -28,7 +28,7 @@ test("who holds the most gives way, with the oldest work that waits for its clie
 })
 
 test("many accounts at one site give way to one that holds more than each of them", () => {
-  const open = createMemoryBudget(100, 60)
+  const { open } = createMemoryBudget(100, 60)
   const dropped: string[] = []
   const hold = (owner: string, bytes: number) => {
     const room = open(owner, () => dropped.push(owner))
@@ -41,11 +41,19 @@ test("many accounts at one site give way to one that holds more than each of the
   expect(dropped).toEqual(["0 away"])
 })
 
+test("small work goes on while large work has filled the memory", () => {
+  const { open } = createMemoryBudget(1000, 1000)
+  expect(open("greedy away").take(1000)).toBe(true)
+  expect(() => open("another away").need(5)).toThrow(NeedsMemory)
+  expect(() => open("large home").need(20)).toThrow(NeedsMemory)
+  open("small home").need(5)
+})
+
 test("an account whose part is full still hears that its request was done", async () => {
   const server = await startTestServer()
   try {
     const { id, cookie } = await createAccount(server, "Ann")
-    const full = openRoom(ownerOf(server.store!, id), () => {})
+    const full = memoryFor.reading.open(ownerOf(server.store!, id))
     for (let bytes = 2 ** 30; bytes >= 1; bytes /= 2) full.take(bytes)
     const answer = await fetch(`${server.url}/api/auth/me`, { headers: { cookie } })
     full.close()

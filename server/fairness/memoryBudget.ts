@@ -1,30 +1,46 @@
 /**
- * The memory for all that waits or is unfinished: bodies that arrive and the values that were read from
- * them, and answers that nobody has fetched yet. All accounts share it.
+ * One budget of memory for everything that the server reads or writes for accounts, of which each owner gets a part.
+ * Nobody waits while holding any: who needs more gives all back and begins again.
  */
 import { getHeapStatistics } from "node:v8"
+import { pause } from "#shared/lib/pause.ts"
+import { failure } from "../http/reply.ts"
 import { siteOfOwner } from "./owners.ts"
 
-/** The part of one request or stream in the common memory. */
+/** The memory of one request, stream or other work. */
 export interface Room {
   readonly ownerId: string
-  /**
-   * Whether the work waits for its client, who may take forever. Such work is dropped when others need the
-   * room.
-   */
+  readonly bytes: number
+  /** Whether the work waits for its client, who may take forever. Such work is dropped when others need the room. */
   waits: boolean
   /** Counts bytes until they leave. False if there is no room for them, or if the work was dropped. */
   take(bytes: number): boolean
+  /** The same for work that can begin again: throws `NeedsMemory` if others have too much. */
+  need(bytes: number): void
+  /** Takes bytes for what the work will need. */
+  prepare(bytes: number): boolean
   leave(bytes: number): void
   /** Counts everything for another owner from now on. */
   moveTo(ownerId: string): void
   close(): void
 }
 
+/** Thrown by work that has to give all back, and begins again once it can have so many bytes at once. */
+export class NeedsMemory extends Error {
+  override name = "NeedsMemory"
+  readonly bytes: number
+  constructor(bytes: number) {
+    super(`The work needs ${bytes} bytes`)
+    this.bytes = bytes
+  }
+}
+
 interface Held {
   readonly room: Room
   readonly drop: () => void
   bytes: number
+  /** Since when the work waits for its client. */
+  waitsSince: number | null
 }
 
 interface Owner {
@@ -33,29 +49,51 @@ interface Owner {
   bytes: number
 }
 
+/** Work that the server begins again by itself leaves others so long to read their answers. */
+const patienceMs = 10_000
+
+/** A site that holds no more than a hundredth may have a tenth more, so that small work never waits for large one. */
+const small = 0.01
+const mostForSmall = 1.1
+
 /** Makes rooms. `mostOfOne` is the part that one owner can get of `most`, in bytes. */
 export const createMemoryBudget = (most: number, mostOfOne: number) => {
   const owners = new Map<string, Owner>()
+  const sites = new Map<string, number>()
   let all = 0
 
-  /** The oldest waiting work of the owner that holds the most, at the site that holds the most. */
-  const greediest = (): Held | undefined => {
-    const ofSites = new Map<string, number>()
-    const ofSite = (owner: string) => ofSites.get(siteOfOwner(owner)) ?? 0
-    for (const [owner, { bytes }] of owners) ofSites.set(siteOfOwner(owner), ofSite(owner) + bytes)
+  const ofSite = (owner: string) => sites.get(siteOfOwner(owner)) ?? 0
+
+  const mostFor = (owner: string, bytes: number): number =>
+    (ofSite(owner) + bytes <= small * most ? mostForSmall : 1) * most
+
+  /** The oldest work that waits for its client, of the owner that holds the most, at the site that holds the most. */
+  const greediest = (waitingMs: number): Held | undefined => {
+    const latest = performance.now() - waitingMs
     return [...owners]
       .sort(([a, { bytes: ofA }], [b, { bytes: ofB }]) => ofSite(b) - ofSite(a) || ofB - ofA)
-      .flatMap(([, { held }]) => [...held].filter(({ room, bytes }) => room.waits && bytes > 0))[0]
+      .flatMap(([, { held }]) => [...held])
+      .find(({ waitsSince, bytes }) => waitsSince !== null && waitsSince <= latest && bytes > 0)
   }
 
-  /** `drop` ends the work, usually with its connection. */
-  return (firstOwner: string, drop: () => void): Room => {
+  const open = (
+    firstOwner: string,
+    drop: () => void = () => {},
+    /** How long others must have waited for their clients before they are dropped for this work. */
+    waitingMs = 0,
+  ): Room => {
     let ownerId = firstOwner
     let owner: Owner
+    /** What was taken for later. */
+    let ready = 0
     const count = (bytes: number) => {
       held.bytes += bytes
       owner.bytes += bytes
       all += bytes
+      const site = siteOfOwner(ownerId)
+      const ofAll = (sites.get(site) ?? 0) + bytes
+      if (ofAll > 0) sites.set(site, ofAll)
+      else sites.delete(site)
     }
     const enter = () => {
       owner = owners.get(ownerId) ?? { held: new Set<Held>(), bytes: 0 }
@@ -73,11 +111,19 @@ export const createMemoryBudget = (most: number, mostOfOne: number) => {
       get ownerId() {
         return ownerId
       },
-      waits: false,
+      get bytes() {
+        return held.bytes
+      },
+      get waits() {
+        return held.waitsSince !== null
+      },
+      set waits(waits) {
+        held.waitsSince = waits ? (held.waitsSince ?? performance.now()) : null
+      },
       take: bytes => {
         if (!isOpen() || owner.bytes + bytes > mostOfOne) return false
-        while (all + bytes > most) {
-          const other = greediest()
+        while (bytes > 0 && all + bytes > mostFor(ownerId, bytes)) {
+          const other = greediest(waitingMs)
           if (!other) return false
           other.room.close()
           other.drop()
@@ -85,6 +131,18 @@ export const createMemoryBudget = (most: number, mostOfOne: number) => {
         }
         count(bytes)
         return true
+      },
+      need: bytes => {
+        const more = Math.max(0, bytes - ready)
+        ready = Math.max(0, ready - bytes)
+        if (held.bytes + more > mostOfOne) throw failure(413, "too_large")
+        // With no more than it had, many that begin again together would get no further than before.
+        if (!room.take(more)) throw new NeedsMemory(Math.min(2 * (held.bytes + more), mostOfOne))
+      },
+      prepare: bytes => {
+        const isReady = room.take(bytes)
+        if (isReady) ready += bytes
+        return isReady
       },
       leave: bytes => {
         if (isOpen()) count(-bytes)
@@ -99,18 +157,56 @@ export const createMemoryBudget = (most: number, mostOfOne: number) => {
       },
       close,
     }
-    const held: Held = { room, drop, bytes: 0 }
+    const held: Held = { room, drop, bytes: 0, waitsSince: null }
     enter()
     return room
   }
+  return { open, mostOfOne }
 }
 
 const megabyte = 1024 * 1024
+const heap = getHeapStatistics().heap_size_limit
 
-/** An account's part has room for the largest upload. */
-const mostOfAccount = 144 * megabyte
+const partOf = (share: number, mostOfOne: number) =>
+  createMemoryBudget(Math.max(share * heap, mostOfOne), mostOfOne)
 
-/** Where there is more memory, there is room for more devices. */
-const mostOfAll = Math.max(2 * mostOfAccount, getHeapStatistics().heap_size_limit / 2)
+/** What the memory is for. By default the server's own is half of a small machine's. */
+export const memoryFor = {
+  /** Uploads and the rows that they change. Nothing else can take this part. An owner's has room for the largest upload. */
+  saving: partOf(0.35, 144 * megabyte),
+  /** Questions, past versions and their answers, and the streams by which devices get their rows. */
+  reading: partOf(0.3, 144 * megabyte),
+  /** Imports and exports, which have a heap of their own. */
+  moving: partOf(0.7, 0.3 * heap),
+}
 
-export const openRoom = createMemoryBudget(mostOfAll, mostOfAccount)
+/** What is kept of notes' texts between searches, in bytes. */
+export const memoryForTexts = Math.max(0.2 * heap, 120 * megabyte)
+
+const retryMs = 50
+
+interface RoomOfWork {
+  readonly part: keyof typeof memoryFor
+  readonly owner: string
+  /** Called while the work waits. Throws an error if it shall end. */
+  readonly check?: () => void
+}
+
+/** Does work that can begin again, as often as others have too much of the memory. */
+export const inRoom = async <T>(
+  { part, owner, check = () => {} }: RoomOfWork,
+  work: (room: Room) => Promise<T>,
+): Promise<T> => {
+  for (let needed = 0; ; await pause(retryMs)) {
+    check()
+    const room = memoryFor[part].open(owner, undefined, patienceMs)
+    try {
+      if (room.prepare(needed)) return await work(room)
+    } catch (error) {
+      if (!(error instanceof NeedsMemory)) throw error
+      needed = error.bytes
+    } finally {
+      room.close()
+    }
+  }
+}

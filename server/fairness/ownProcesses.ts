@@ -1,8 +1,9 @@
 /** The threads and processes in which the server runs some of its own files. */
-import { type ChildProcess, fork } from "node:child_process"
+import { fork } from "node:child_process"
 import { fileURLToPath } from "node:url"
 import { getHeapStatistics } from "node:v8"
 import { Worker } from "node:worker_threads"
+import { inRoom, memoryFor, NeedsMemory } from "./memoryBudget.ts"
 
 const isSource = import.meta.url.endsWith(".ts")
 
@@ -30,14 +31,70 @@ export const startThread = (file: URL, workerData: unknown): Worker => {
     : new Worker(builtFile(file), options)
 }
 
+/** Thrown if a process took more memory than it may. */
+export class OutOfMemory extends Error {
+  override name = "OutOfMemory"
+}
+
 /**
  * Runs a file of the server in a process of its own, for what others have made. A thread that takes too
- * much memory can end the whole server, a process only itself.
+ * much memory can end the whole server, a process only itself. The promise rejects when the process has ended.
  */
-export const startProcess = (file: URL, heapMegabytes: number): ChildProcess =>
-  fork(fileURLToPath(isSource ? file : builtFile(file)), {
+const startProcess = (file: URL, heapMegabytes: number) => {
+  const child = fork(fileURLToPath(isSource ? file : builtFile(file)), {
     serialization: "advanced",
     execArgv: [`--max-old-space-size=${heapMegabytes}`, ...(isSource ? ["--import", "tsx"] : [])],
     // Without memory, V8 would write pages into the server's log.
     stdio: ["ignore", "inherit", "ignore", "ipc"],
   })
+  const ended = new Promise<never>((_, reject) => {
+    child.on("error", reject)
+    child.on("exit", code => {
+      // V8 aborts a process that takes more memory than it may. Node's own codes for errors are small.
+      const isError = code !== null && code < 100
+      reject(isError ? new Error(`${file.pathname} ended with ${code}`) : new OutOfMemory())
+    })
+  })
+  // Most often the process is ended by the server, which then waits for nothing.
+  ended.catch(() => {})
+  return { child, ended }
+}
+
+const megabyte = 1024 * 1024
+const mostHeap = Math.floor(memoryFor.moving.mostOfOne / megabyte)
+
+interface ProcessWork<T> {
+  readonly file: URL
+  readonly owner: string
+  /** The process begins with so many megabytes, and again with twice as many if it needs them. */
+  readonly megabytes: number
+  /** Called while the work waits. Throws an error if it shall end. */
+  readonly check: () => void
+  /** Gives the process its task and waits for the result. */
+  readonly work: (process: ReturnType<typeof startProcess>) => Promise<T>
+}
+
+/** Does work in a process whose memory is a part of the server's. */
+export const inProcess = <T>({
+  file,
+  owner,
+  megabytes,
+  check,
+  work,
+}: ProcessWork<T>): Promise<T> => {
+  let heap = Math.min(megabytes, mostHeap)
+  return inRoom({ part: "moving", owner, check }, async room => {
+    room.need(heap * megabyte)
+    const started = startProcess(file, heap)
+    try {
+      return await work(started)
+    } catch (error) {
+      if (!(error instanceof OutOfMemory) || heap === mostHeap) throw error
+      heap = Math.min(2 * heap, mostHeap)
+      throw new NeedsMemory(heap * megabyte)
+    } finally {
+      started.child.kill("SIGKILL")
+      await started.ended.catch(() => {})
+    }
+  })
+}

@@ -1,5 +1,6 @@
 /** Turns and breaks, so that the long work of one account doesn't keep all others waiting. */
 import { createQueue, type Queue } from "#shared/lib/queue.ts"
+import { inRoom, type Room } from "./memoryBudget.ts"
 import { siteOfOwner } from "./owners.ts"
 
 /** Work that waits, by whose it is. */
@@ -114,9 +115,11 @@ const questions = createTurns()
 export const answerInTurn = <T>(
   owner: string,
   kind: string,
-  read: (takeBreak: TakeBreak) => Promise<T>,
+  read: (takeBreak: TakeBreak, room: Room) => Promise<T>,
 ): Promise<T> =>
-  questions.take(`${owner} ${kind}`, async () => {
-    await nextTurn(owner)
-    return read(createBreaks(owner))
-  })
+  questions.take(`${owner} ${kind}`, () =>
+    inRoom({ part: "reading", owner }, async room => {
+      await nextTurn(owner)
+      return read(createBreaks(owner), room)
+    }),
+  )

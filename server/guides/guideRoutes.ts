@@ -4,12 +4,13 @@ import { textToContent } from "#model/content/contentText.ts"
 import type { Language } from "#model/i18n/languages.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { languageOfAccount, type Texts, textIn } from "../accounts/accountLanguage.ts"
-import { commitInSteps, type Steps } from "../fairness/groupCommit.ts"
+import { commitWithRoom, type Steps } from "../fairness/groupCommit.ts"
 import type { Route } from "../http/exchange.ts"
 import { failure, json } from "../http/reply.ts"
 import { languagesOf } from "../http/requestHead.ts"
 import { importedLines } from "../imports/importedLines.ts"
 import { writeNotes } from "../imports/writeNotes.ts"
+import type { Row } from "../store/buckets.ts"
 import type { Store } from "../store/openStore.ts"
 import { findOwnRow, spacesOfUser } from "../store/ownRows.ts"
 import { emptyRow } from "../upload/rowDraft.ts"
@@ -63,12 +64,20 @@ const isThere = (store: Store, userId: string, objectId: unknown): objectId is s
 
 /** Opens the guide's note, or makes a new one if the account has none or has deleted it. */
 function* startGuide(store: Store, userId: string, guide: GuideTexts, preferred: string[]) {
-  const rows = progressRows(store, userId, guide.id)
-  const known = rows.map(row => row.object_id).find(id => isThere(store, userId, id))
+  let latest: Row | undefined
+  let known: string | undefined
+  for (const row of progressRows(store, userId, guide.id)) {
+    yield
+    latest ??= row
+    if (isThere(store, userId, row.object_id)) {
+      known = row.object_id
+      break
+    }
+  }
   const objectId =
     known ?? (yield* writeNote(store, userId, guide, languageOfAccount(store, userId, preferred)))
   const now = new Date().toISOString()
-  const row = rows[0] ?? {
+  const row = latest ?? {
     ...emptyRow("user_guides", randomUUID()),
     user_id: userId,
     guide_id: guide.id,
@@ -92,8 +101,8 @@ export const guideRoutes: readonly Route[] = [
     handle: async ({ request, store, account, params }) => {
       const guide = guideTexts.find(({ id, landing }) => id === params.id && landing.kind === "doc")
       if (!guide) throw failure(404, "not_found")
-      const steps = startGuide(store, account.id, guide, languagesOf(request))
-      return json(await commitInSteps(store, account.id, steps))
+      const begin = () => startGuide(store, account.id, guide, languagesOf(request))
+      return json(await commitWithRoom(store, account.id, begin))
     },
   },
 ]

@@ -18,15 +18,21 @@ const newcomerMs = 30 * dayMs
 const statements = perStore(({ db }) => ({
   since: db.prepare<[string], string>("SELECT created_at FROM accounts WHERE id = ?").pluck(),
   // Each device that was offline can have made one.
-  progress: db.prepare<[string, string], Row>(
-    `SELECT * FROM user_guides WHERE user_id = ? AND guide_id = ? AND deleted_at IS NULL
-     ORDER BY version DESC LIMIT 100`,
-  ),
+  progress: db
+    .prepare<[string, string], string>(
+      `SELECT id FROM user_guides WHERE user_id = ? AND guide_id = ? AND deleted_at IS NULL
+       ORDER BY version DESC LIMIT 100`,
+    )
+    .pluck(),
 }))
 
-/** The stored progress of an account in a guide, the latest row first. */
-export const progressRows = (store: Store, userId: string, guideId: string): readonly Row[] =>
-  statements(store).progress.all(userId, guideId)
+/** The stored progress of an account in a guide, the latest row first. Each is only read when it is needed. */
+export function* progressRows(store: Store, userId: string, guideId: string): Generator<Row> {
+  for (const id of statements(store).progress.all(userId, guideId)) {
+    const row = store.readRow("user_guides", id)
+    if (row) yield row
+  }
+}
 
 export const writeProgress = (store: Store, row: Row): void =>
   store.writeRow("user_guides", {
@@ -91,34 +97,32 @@ export const offerGuides = (store: Store, userId: string, language: Language): v
   // A guide without steps counts as completed when the application is opened again.
   for (const { id, steps } of guideTexts) {
     if (steps.length > 0) continue
-    for (const row of progressRows(store, userId, id)) {
-      if (row.started_at === null || row.completed_at !== null) continue
-      writeProgress(store, { ...row, completed_at: new Date().toISOString() })
-    }
+    const [row] = progressRows(store, userId, id)
+    if (!row || row.started_at === null || row.completed_at !== null) continue
+    writeProgress(store, { ...row, completed_at: new Date().toISOString() })
   }
 }
 
 const stepsOf = (row: Row | undefined): unknown => parseJsonText(String(row?.steps ?? null))
 
 /** Marks a guide as completed once all steps are done that aren't optional. */
-const completeGuide = (store: Store, userId: string, guideId: string, now: string): void => {
+function* completeGuide(store: Store, userId: string, guideId: string, now: string): Steps<void> {
   const guide =
     store.readRow("guides", ownRowId(guideId, userId)) ?? store.readRow("guides", guideId)
   const steps = stepsOf(guide)
   const needed = (Array.isArray(steps) ? steps : []).filter(isRecord).filter(step => !step.optional)
   if (needed.length === 0) return
-  const rows = progressRows(store, userId, guideId)
-  const done = new Set(
-    rows.flatMap(row => {
-      const times = stepsOf(row)
-      return isRecord(times) ? Object.keys(times) : []
-    }),
-  )
-  const [latest] = rows
-  if (!latest || rows.some(row => row.completed_at !== null)) return
-  if (needed.every(({ id }) => done.has(String(id)))) {
-    writeProgress(store, { ...latest, completed_at: now })
+  const missing = new Set(needed.map(({ id }) => String(id)))
+  let latest: string | undefined
+  for (const row of progressRows(store, userId, guideId)) {
+    yield
+    if (row.completed_at !== null) return
+    latest ??= row.id
+    const times = stepsOf(row)
+    for (const id of missing) if (isRecord(times) && Object.hasOwn(times, id)) missing.delete(id)
   }
+  const row = missing.size === 0 && latest && store.readRow("user_guides", latest)
+  if (row) writeProgress(store, { ...row, completed_at: now })
 }
 
 /** Must be called after an upload was written, which can have finished a guide. */
@@ -126,7 +130,6 @@ export function* settleGuides(upload: Upload): Steps<void> {
   const { store, userId, rows, now } = upload
   const changed = new Set(rows.changes("user_guides").map(({ after }) => String(after.guide_id)))
   for (const guideId of changed) {
-    yield
-    completeGuide(store, userId, guideId, now)
+    yield* completeGuide(store, userId, guideId, now)
   }
 }

@@ -1,7 +1,7 @@
 import type { HistoryPoint } from "#exchange/historyPoint.ts"
 import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
-import { commitInSteps, type Steps } from "../fairness/groupCommit.ts"
+import { commitWithRoom, needRoom, type Steps } from "../fairness/groupCommit.ts"
 import { ownerOf } from "../fairness/owners.ts"
 import { answerInTurn, type TakeBreak } from "../fairness/turns.ts"
 import type { Route, SignedInExchange } from "../http/exchange.ts"
@@ -133,7 +133,10 @@ function* snapshot(exchange: SignedInExchange): Steps<Buffer> {
     text += separator + JSON.stringify(blockOf(block))
     separator = ","
     if (text.length < longestPiece) continue
-    pieces.push(Buffer.from(text))
+    const piece = Buffer.from(text)
+    // Once as a piece, and once in the whole.
+    needRoom(2 * piece.length)
+    pieces.push(piece)
     text = ""
   }
   return Buffer.concat([...pieces, Buffer.from(`${text}]}`)])
@@ -184,7 +187,8 @@ export const historyRoutes: readonly Route[] = [
     handle: async exchange => {
       const { store, account } = exchange
       // Takes its turn among the account's writes, so that none of them changes the note halfway.
-      return jsonText(await commitInSteps(store, account.id, snapshot(exchange)))
+      const begin = () => snapshot(exchange)
+      return jsonText(await commitWithRoom(store, account.id, begin, "reading"))
     },
   },
   {
@@ -194,8 +198,8 @@ export const historyRoutes: readonly Route[] = [
     handle: async exchange => {
       const body = await readJson(exchange.request)
       const { store, account } = exchange
-      const steps = restoration(exchange, isRecord(body) ? body.at : null)
-      return json(await commitInSteps(store, account.id, steps))
+      const begin = () => restoration(exchange, isRecord(body) ? body.at : null)
+      return json(await commitWithRoom(store, account.id, begin))
     },
   },
   {
@@ -214,7 +218,7 @@ export const historyRoutes: readonly Route[] = [
     names: ofNote,
     handle: async exchange => {
       const { store, account } = exchange
-      return json(await commitInSteps(store, account.id, settlement(exchange)))
+      return json(await commitWithRoom(store, account.id, () => settlement(exchange)))
     },
   },
   {

@@ -5,7 +5,7 @@ import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
-import type { Steps } from "../fairness/groupCommit.ts"
+import { needRoom, type Steps } from "../fairness/groupCommit.ts"
 import { failure } from "../http/reply.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
@@ -108,19 +108,11 @@ interface PastNote {
   readonly blocks: ReadonlyMap<string, PastRow>
 }
 
-/** The longest note that is put together, in characters: twenty thick books. */
-const longestNote = 20_000_000
-
-const createRoom = () => {
-  let characters = 0
-  return ({ content, props }: PastRow): void => {
-    characters += 100 + String(content).length + String(props).length
-    if (characters > longestNote) throw failure(413, "too_large")
-  }
-}
+/** Counts a row of the past note. One that is longer than twenty thick books doesn't fit into an owner's part. */
+const takeRoom = ({ content, props }: PastRow): void =>
+  needRoom(100 + String(content).length + String(props).length)
 
 export function* noteAfterPoint(store: Store, objectId: string, pointId: number): Steps<PastNote> {
-  const takeRoom = createRoom()
   const changed = yield* rowsAfterPoint(store, objectId, pointId, takeRoom)
   const blocks = new Map<string, PastRow>()
   for (const ids of storedBlocks(store, "object_id", objectId)) {

@@ -35,6 +35,8 @@ export type Route = { readonly method: string; readonly path: string } & (
   | {
       readonly handle: (exchange: SignedInExchange) => Handled
       readonly open?: false
+      /** Whether its memory is that for saving. */
+      readonly saves?: true
       /**
        * The table to which each id in the path belongs, or null if it is no row's id. The router answers
        * 404 for rows of other accounts.

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from "node:http"
 import { measureJson } from "../fairness/measureJson.ts"
 import { nextTurn } from "../fairness/turns.ts"
-import { busy, failure } from "./reply.ts"
+import { failure } from "./reply.ts"
 import { roomOf } from "./requestRoom.ts"
 
 const defaultLimit = 1024 * 1024
@@ -39,7 +39,7 @@ const readChunks = async (
     for await (const chunk of request.iterator({ destroyOnReturn: false })) {
       size += chunk.length
       if (size > maxBytes) throw failure(413, "too_large")
-      if (!room.take(chunk.length)) throw busy(30)
+      room.need(chunk.length)
       let turnEnd = 0
       for (let at = 0; at < chunk.length; at += pieceBytes) {
         if (size > shortBytes && performance.now() > turnEnd) {
@@ -87,7 +87,7 @@ export const readJsonChunks = async (
   await readChunks(request, bytes, chunk => {
     const before = size.values()
     if (!size.add(chunk)) throw failure(413, "too_large")
-    if (!room.take((size.values() - before) * valueBytes)) throw busy(30)
+    room.need((size.values() - before) * valueBytes)
     take(chunk)
   })
 }

@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http"
-import { openRoom, type Room } from "../fairness/memoryBudget.ts"
+import { memoryFor, type Room } from "../fairness/memoryBudget.ts"
 
 const rooms = new WeakMap<IncomingMessage, Room>()
 
@@ -8,8 +8,9 @@ export const countRequest = (
   request: IncomingMessage,
   response: ServerResponse,
   ownerId: string,
+  part: "saving" | "reading" = "reading",
 ): Room => {
-  const room = openRoom(ownerId, () => response.destroy())
+  const room = memoryFor[part].open(ownerId, () => response.destroy())
   rooms.set(request, room)
   response.once("close", room.close)
   return room
@@ -17,8 +18,11 @@ export const countRequest = (
 
 const unlimited: Room = {
   ownerId: "",
+  bytes: 0,
   waits: false,
   take: () => true,
+  need: () => {},
+  prepare: () => true,
   leave: () => {},
   moveTo: () => {},
   close: () => {},

@@ -4,16 +4,15 @@
  * If the work is interrupted, it starts again from the beginning and skips what is there already.
  */
 import { randomUUID } from "node:crypto"
-import { once } from "node:events"
 import { existsSync } from "node:fs"
 import { rm } from "node:fs/promises"
 import { join } from "node:path"
 import { getHeapStatistics } from "node:v8"
 import { canReadSource, type ImportReason, type ReadableSource } from "#exchange/importSources.ts"
 import { incomingIn } from "../assets/assetStore.ts"
-import { createLanes, type Lane, NeedsMore } from "../fairness/lanes.ts"
+import { createLanes, type Lane, NeedsTime } from "../fairness/lanes.ts"
 import { ownerOf } from "../fairness/owners.ts"
-import { startProcess } from "../fairness/ownProcesses.ts"
+import { inProcess, OutOfMemory } from "../fairness/ownProcesses.ts"
 import type { Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
 import { changeJob, packagesOf, readJob, type StoredJob, workingJobs } from "./importJobs.ts"
@@ -45,95 +44,76 @@ class ImportStopped extends Error {
   override name = "ImportStopped"
 }
 
-interface ImportLane extends Lane {
-  readonly heapMegabytes: number
-}
+/** In megabytes. 10,000 notes need 100. */
+const firstHeap = 64
 
-/** What the server itself may take. By default this is half of a small machine's memory. */
-const serverMegabytes = getHeapStatistics().heap_size_limit / 1024 ** 2
+const isSmallMachine = getHeapStatistics().heap_size_limit < 1500 * 1024 ** 2
 
-const isSmallMachine = serverMegabytes < 1500
+const shortLane: Lane = { places: 2, shareMs: 1000, limitMs: 60_000 }
 
-/** All imports together get less than the server has. 10,000 notes need 100 MB. */
-const longMegabytes = Math.round(serverMegabytes / (isSmallMachine ? 3 : 6))
-
-const shortLane: ImportLane = {
-  places: 2,
-  shareMs: 1000,
-  limitMs: 60_000,
-  heapMegabytes: Math.round(longMegabytes / 2),
-}
-
-const longLane: ImportLane = {
-  places: isSmallMachine ? 1 : 2,
-  shareMs: 10_000,
-  limitMs: 3_600_000,
-  heapMegabytes: longMegabytes,
-}
+const longLane: Lane = { places: isSmallMachine ? 1 : 2, shareMs: 10_000, limitMs: 3_600_000 }
 
 /** An import that starts again skips what is there already. */
 const inLanes = createLanes(shortLane, longLane)
 
 /** Runs an import in a process. Throws `ImportStopped` as soon as `isWanted` returns false. */
-const runImportProcess = async (
+const runImportProcess = (
   task: ImportTask,
   calls: ServerCalls,
-  heapMegabytes: number,
+  owner: string,
   isWanted: () => boolean,
   checkTime: () => void,
 ): Promise<ImportReport> => {
-  const child = startProcess(new URL("importProcess.ts", import.meta.url), heapMegabytes)
-  const ended = once(child, "exit")
-  // If the process has ended already, its exit tells so.
-  const send = (message: object) => child.send(message, () => {})
-  let watch: NodeJS.Timeout | undefined
-  try {
-    return await new Promise<ImportReport>((resolve, reject) => {
+  const check = () => {
+    if (!isWanted()) throw new ImportStopped()
+  }
+  const file = new URL("importProcess.ts", import.meta.url)
+  return inProcess({
+    ...{ file, owner, megabytes: firstHeap, check },
+    work: async ({ child, ended }) => {
       /** What the server is writing for the import, which has to end first. */
       let writing: Promise<unknown> | null = null
       let hasStarted = false
-      const check = () => {
-        if (!isWanted()) throw new ImportStopped()
-        if (hasStarted && !writing) checkTime()
-      }
-      const hear = async (message: ProcessMessage): Promise<void> => {
-        if ("hasStarted" in message) hasStarted = true
-        else if ("report" in message) resolve(message.report)
-        else if ("refused" in message) reject(new PackageRefused(message.refused))
-        else if ("error" in message) reject(message.error)
-        // The loader of the sources sends messages of its own.
-        else if ("ask" in message) {
+      let watch: NodeJS.Timeout | undefined
+      const told = new Promise<ImportReport>((resolve, reject) => {
+        const checkNow = () => {
           check()
-          const call = calls[message.ask] as (value: unknown) => unknown
-          writing = Promise.resolve(call(message.value))
-          send({ answer: await writing })
-          writing = null
+          if (hasStarted && !writing) checkTime()
         }
-      }
-      child.on("message", message => hear(message as ProcessMessage).catch(reject))
-      child.on("error", reject)
-      child.on("exit", async code => {
-        await writing?.catch(() => {})
-        // V8 aborts a process that takes more memory than it may. Node's own codes for errors are small.
-        const isError = code !== null && code < 100
-        reject(
-          isError ? new Error(`The import's process ended with ${code}`) : new NeedsMore("memory"),
-        )
+        const hear = async (message: ProcessMessage): Promise<void> => {
+          if ("hasStarted" in message) hasStarted = true
+          else if ("report" in message) resolve(message.report)
+          else if ("refused" in message) reject(new PackageRefused(message.refused))
+          else if ("error" in message) reject(message.error)
+          // The loader of the sources sends messages of its own.
+          else if ("ask" in message) {
+            checkNow()
+            const call = calls[message.ask] as (value: unknown) => unknown
+            writing = Promise.resolve(call(message.value))
+            const answer = await writing
+            writing = null
+            // If the process has ended already, its exit tells so.
+            child.send({ answer }, () => {})
+          }
+        }
+        child.on("message", message => hear(message as ProcessMessage).catch(reject))
+        child.send(task, () => {})
+        watch = setInterval(() => {
+          try {
+            checkNow()
+          } catch (error) {
+            reject(error)
+          }
+        }, 100)
       })
-      send(task)
-      watch = setInterval(() => {
-        try {
-          check()
-        } catch (error) {
-          reject(error)
-        }
-      }, 100)
-    })
-  } finally {
-    clearInterval(watch)
-    child.kill("SIGKILL")
-    await ended
-  }
+      try {
+        return await Promise.race([told, ended])
+      } finally {
+        clearInterval(watch)
+        await (writing as Promise<unknown> | null)?.catch(() => {})
+      }
+    },
+  })
 }
 
 const spaceOf = (store: Store, userId: string): string => {
@@ -151,7 +131,7 @@ let writing = 0
 const work = async (
   store: Store,
   jobId: string,
-  { heapMegabytes }: ImportLane,
+  owner: string,
   checkTime: () => void,
 ): Promise<void> => {
   const job = store.db.open ? readJob(store, jobId) : null
@@ -174,7 +154,7 @@ const work = async (
   const report = await runImportProcess(
     task,
     createServerCalls(store, job, spaceId),
-    heapMegabytes,
+    owner,
     () => store.db.open && readJob(store, id) !== null,
     checkTime,
   ).finally(async () => {
@@ -196,7 +176,8 @@ const largestShort = 20_000_000
 const reasonOf = (error: unknown, { status }: StoredJob): ImportReason | "server_error" => {
   if (error instanceof PackageRefused) return error.reason
   // An import that lacked time goes on when it is started again.
-  const isTooBig = error instanceof NeedsMore && (error.what === "memory" || status === "checking")
+  const isTooBig =
+    error instanceof OutOfMemory || (error instanceof NeedsTime && status === "checking")
   return isTooBig ? "too_big_to_process" : "server_error"
 }
 
@@ -218,9 +199,10 @@ const recordEnd = (store: Store, jobId: string, end: Parameters<typeof changeJob
 const run = async (store: Store, jobId: string): Promise<void> => {
   try {
     const { size = 0, userId = "" } = readJob(store, jobId) ?? {}
+    const owner = ownerOf(store, userId)
     await inLanes(
-      ownerOf(store, userId),
-      (lane, checkTime) => work(store, jobId, lane, checkTime),
+      owner,
+      checkTime => work(store, jobId, owner, checkTime),
       size > largestShort ? longLane : shortLane,
     )
   } catch (error) {

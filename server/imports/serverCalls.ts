@@ -3,7 +3,7 @@
  */
 import type { ImportProgress } from "#exchange/importSources.ts"
 import { assetsOf, type WrittenAsset } from "../assets/assetStore.ts"
-import { commitInSteps, commitTogether, type Steps } from "../fairness/groupCommit.ts"
+import { commitTogether, commitWithRoom, type Steps } from "../fairness/groupCommit.ts"
 import type { Store } from "../store/openStore.ts"
 import { changeJob, type StoredJob } from "./importJobs.ts"
 import { keepImages } from "./keptImages.ts"
@@ -20,7 +20,7 @@ export const createServerCalls = (store: Store, job: StoredJob, spaceId: string)
   const { id: jobId, userId } = job
   const target = { store, userId, jobId, spaceId }
   const assets = assetsOf(store)
-  const write = <T>(steps: Steps<T>): Promise<T> => commitInSteps(store, userId, steps)
+  const write = <T>(begin: () => Steps<T>): Promise<T> => commitWithRoom(store, userId, begin)
   return {
     tell: (progress: ImportProgress) => changeJob(store, jobId, { progress }),
     listAssets: async () => (await assets.list(userId)).map(({ id }) => id),
@@ -28,11 +28,12 @@ export const createServerCalls = (store: Store, job: StoredJob, spaceId: string)
     keepImages: (images: Parameters<typeof keepImages>[3]) =>
       commitTogether(store, userId, () => keepImages(store, spaceId, job, images)),
     writeNotes: (batch: Omit<ImportBatch, "jobId" | "spaceId">) =>
-      write(writeNotes(store, userId, { jobId, spaceId, ...batch })),
+      write(() => writeNotes(store, userId, { jobId, spaceId, ...batch })),
     writeLibraryObjects: (batch: readonly LibraryObject[]) =>
-      write(writeLibraryObjects(target, batch)),
-    writeLibraryLines: (batch: readonly LibraryLine[]) => write(writeLibraryLines(target, batch)),
-    writeUnsent: (batch: readonly UnsentChange[]) => write(writeUnsent(target, batch)),
+      write(() => writeLibraryObjects(target, batch)),
+    writeLibraryLines: (batch: readonly LibraryLine[]) =>
+      write(() => writeLibraryLines(target, batch)),
+    writeUnsent: (batch: readonly UnsentChange[]) => write(() => writeUnsent(target, batch)),
     writePlainRows: (batch: readonly LibraryChange[]) =>
       commitTogether(store, userId, () => writePlainRows(target, batch)),
   }

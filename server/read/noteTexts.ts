@@ -6,10 +6,12 @@ import { blockSearchText, hasMediaName, namedMediaKinds } from "#model/links/med
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { textOf } from "#shared/lib/textOf.ts"
 import type { Account } from "../accounts/accounts.ts"
+import { inRoom, memoryForTexts } from "../fairness/memoryBudget.ts"
+import { ownerOf } from "../fairness/owners.ts"
 import { backgroundStretchMs, createBreaks, createTurns } from "../fairness/turns.ts"
 import { bodyBucket, type SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
+import { type Reader, readNotes } from "./liveNotes.ts"
 
 /** In characters. Of a line as long as a book only the beginning is read, since others wait meanwhile. */
 const longestLine = 200_000
@@ -45,11 +47,12 @@ interface KeptText extends BlockText {
 
 /**
  * Builds the text with the titles of linked notes. It is kept until one of the titles changes, since each
- * search needs it.
+ * search needs it. A thousand links to long titles make a text that is only built when it is needed.
  */
 const textWithTitles = (
   id: string,
   content: InlineContent,
+  longestKept: number,
   read: (titleOf: TitleOf) => string,
 ): KeptText["withTitles"] => {
   const ids = content.flatMap(node =>
@@ -59,11 +62,12 @@ const textWithTitles = (
   let titles: readonly (string | undefined)[] | undefined
   let text: BlockText | undefined
   return titleOf => {
-    if (!text || ids.some((target, at) => titleOf(target) !== titles?.[at])) {
-      titles = ids.map(titleOf)
-      text = { id, ...searchableText(read(titleOf)) }
-    }
-    return text
+    if (text && ids.every((target, at) => titleOf(target) === titles?.[at])) return text
+    const built = { id, ...searchableText(read(titleOf)) }
+    const isKept = built.text.length <= longestKept
+    text = isKept ? built : undefined
+    titles = isKept ? ids.map(titleOf) : undefined
+    return built
   }
 }
 
@@ -79,27 +83,36 @@ const toText = ({ id, content, kind, props }: StoredText): KeptText[] => {
   const settings = mediaProps(kind, props)
   const read = (titleOf?: TitleOf) => blockSearchText(nodes, kind, settings, titleOf)
   const text = searchableText(read())
-  const withTitles = textWithTitles(id, nodes, read)
   const stored = String(content).length
+  const withTitles = textWithTitles(id, nodes, text.text.length + 2 * stored, read)
   if (withTitles) return [{ id, ...text, withTitles, stored }]
   return text.text ? [{ id, ...text, stored }] : []
 }
 
 /**
- * How many characters are kept in memory, as `sizeOf` counts them. Ten years of notes take some 40 million;
- * reading only a few of them from the disk takes longer than the whole search. Searches in larger accounts
- * do that. Notes beyond `ofNote` aren't kept, but read in pieces of `ofPiece` each time.
+ * How many bytes are kept in memory, as `sizeOf` counts them. Ten years of notes take some 40 million; reading only a
+ * few of them from the disk takes longer than the whole search. Searches in larger accounts do that. Notes beyond
+ * `ofNote` aren't kept, but read in pieces of `ofPiece` each time.
  */
-const limits = { ofAccount: 60_000_000, ofAll: 120_000_000, ofNote: 1_000_000, ofPiece: 200_000 }
+const limits = {
+  ofAccount: memoryForTexts / 2,
+  ofAll: memoryForTexts,
+  ofNote: 1_000_000,
+  ofPiece: 200_000,
+}
 
-/** For the objects of a line, in characters. */
+/** For the objects of a line, in bytes. */
 const lineSize = 100
 
-/** The memory for a text, in characters, with some for its objects and for the version with titles. */
-const sizeOf = ({ text, plain, withTitles, stored }: KeptText): number =>
-  (withTitles ? 4 * text.length + 2 * stored : text.length) +
-  (plain === text ? 0 : plain.length) +
-  lineSize
+/** Texts with any other letter than those of Western Europe take two bytes for each. */
+const isWide = (text: string): boolean => /[^\0-\xff]/.test(text)
+
+/** The memory for a text, in bytes, with some for its objects and for the version with titles. */
+const sizeOf = ({ text, plain, withTitles, stored }: KeptText): number => {
+  const characters =
+    (withTitles ? 4 * text.length + 2 * stored : text.length) + (plain === text ? 0 : plain.length)
+  return (isWide(text) ? 2 : 1) * characters + lineSize
+}
 
 /** The notes of one account that are in memory. */
 interface Holding {
@@ -259,8 +272,7 @@ const usersOf = perStore(store => {
 /** Reads an account's notes into memory until the limit is reached. */
 const readAhead = async (reader: Reader): Promise<void> => {
   const { store, takeBreak } = reader
-  const notes = await liveNotesOf(reader)
-  const titleOf = await titlesOf(reader, notes)
+  const { notes, titleOf } = await reader.list()
   for (const { id } of notes) {
     await takeBreak()
     if (!store.db.open) return
@@ -287,7 +299,10 @@ export const keepTextsFor = (store: Store, account: Account): void => {
   turns
     .take("reading", async () => {
       const takeBreak = createBreaks(undefined, backgroundStretchMs)
-      if (store.db.open) await readAhead({ store, account, takeBreak })
+      if (!store.db.open) return
+      await inRoom({ part: "reading", owner: ownerOf(store, account.id) }, room =>
+        readNotes({ store, account, takeBreak, room }, readAhead),
+      )
     })
     // A search that meets the same error reports it. Uncaught, it would end the server.
     .catch(error => console.error("texts", account.id, error))

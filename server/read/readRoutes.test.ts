@@ -4,12 +4,14 @@ import { tmpdir } from "node:os"
 import { join } from "node:path"
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest"
 import { classIds } from "#model/objects/builtinClasses.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { signInAt } from "../../harness/testClient.ts"
+import { memoryFor } from "../fairness/memoryBudget.ts"
 import { backgroundStretchMs, createBreaks } from "../fairness/turns.ts"
 import { type RunningServer, startServer } from "../startServer.ts"
 import type { Row } from "../store/buckets.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
-import { chosenNotes } from "./liveNotes.ts"
+import { chosenNotes, readNotes } from "./liveNotes.ts"
 import { notesWithContent } from "./notePreviews.ts"
 import { keepTextsFor } from "./noteTexts.ts"
 import { countHits } from "./searchNotes.ts"
@@ -480,8 +482,12 @@ test("the first search leaves others their turn, and texts of an account that is
       return id
     }),
   )
-  const count = async (query: string) =>
-    (await countHits({ store, account, takeBreak: createBreaks() }, query)).length
+  const room = memoryFor.reading.open("")
+  const count = (query: string) =>
+    readNotes(
+      { store, account, takeBreak: createBreaks(), room },
+      async reader => (await countHits(reader, query)).length,
+    )
   let turns = 0
   const timer = setInterval(() => turns++, 0)
   expect(await count("line 7")).toBe(100)
@@ -501,6 +507,30 @@ test("the first search leaves others their turn, and texts of an account that is
   expect(await count("line 7")).toBe(99)
 })
 
+test("words at the end of a title as long as a page count, also for questions of the same moment", async () => {
+  const { id } = writeNote(`${"long ".repeat(3000)}zebra`, ["a giraffe"])
+  const questions = ["giraffe", "zebra giraffe", "zebra giraffe", "lion giraffe"]
+  const answers = await Promise.all(questions.map(query => ask("search-groups", { query })))
+  expect(answers.map(({ groups }) => groups.map((group: { object_id: string }) => group.object_id)))
+    // The last one has no note with both words.
+    .toEqual([[id], [id], [id], []])
+})
+
+test("a question that comes with others knows what was written before it", async () => {
+  const questions: Promise<number>[] = []
+  const askAfter = async (written: number) => {
+    const { groups } = await ask("search-groups", { query: "hippo" })
+    const { objectIds } = await ask("notes-with-content")
+    return Math.min(groups.length, objectIds.length) - written
+  }
+  for (let written = 1; written <= 20; written++) {
+    writeNote(`Note ${written}`, ["a hippo"])
+    questions.push(askAfter(written))
+    await pause(1)
+  }
+  expect(Math.min(...(await Promise.all(questions)))).toBe(0)
+})
+
 test("a note with thousands of empty lines leaves others their turn", async () => {
   const { store } = server
   const account = { id: randomUUID(), name: "Di" }
@@ -510,7 +540,8 @@ test("a note with thousands of empty lines leaves others their turn", async () =
     for (let line = 0; line < 20_000; line++) writeBlock(note.id, "")
     return note
   })
-  const reader = { store, account, takeBreak: createBreaks(undefined, backgroundStretchMs) }
+  const takeBreak = createBreaks(undefined, backgroundStretchMs)
+  const source = { store, account, takeBreak, room: memoryFor.reading.open("") }
   let turns = 0
   const timer = setInterval(() => turns++, 0)
   const turnsIn = async (work: Promise<unknown>) => {
@@ -518,8 +549,10 @@ test("a note with thousands of empty lines leaves others their turn", async () =
     await work
     return turns
   }
-  const found = await turnsIn(countHits(reader, "line"))
-  const written = await turnsIn(notesWithContent(reader, await chosenNotes(reader, [id])))
+  const found = await turnsIn(readNotes(source, reader => countHits(reader, "line")))
+  const written = await turnsIn(
+    readNotes(source, async reader => notesWithContent(reader, await chosenNotes(reader, [id]))),
+  )
   clearInterval(timer)
   expect(Math.min(found, written)).toBeGreaterThan(1)
 })

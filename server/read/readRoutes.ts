@@ -4,7 +4,7 @@ import { answerInTurn } from "../fairness/turns.ts"
 import type { Route } from "../http/exchange.ts"
 import { readJson } from "../http/readBody.ts"
 import { failure, json } from "../http/reply.ts"
-import { chosenNotes, liveNotesOf, type Reader } from "./liveNotes.ts"
+import { chosenNotes, type Reader, readNotes } from "./liveNotes.ts"
 import { notesWithContent, type PreviewLine, previewLines } from "./notePreviews.ts"
 import { relatedNotes } from "./relatedNotes.ts"
 import { countHits, searchBlocks, searchInNotes } from "./searchNotes.ts"
@@ -90,7 +90,7 @@ const answers: Readonly<Record<string, (reader: Reader, question: Question) => u
   related: (reader, question) =>
     relatedNotes(reader, question.text("objectId"), question.count("limit", 50)),
   "notes-with-content": async reader => ({
-    objectIds: await notesWithContent(reader, await liveNotesOf(reader)),
+    objectIds: await notesWithContent(reader, (await reader.list()).notes),
   }),
 }
 
@@ -100,8 +100,8 @@ export const readRoutes: readonly Route[] = Object.entries(answers).map(([name, 
   handle: async ({ request, store, account }) => {
     const question = new Question(await readJson(request))
     return json(
-      await answerInTurn(ownerOf(store, account.id), name, async takeBreak =>
-        answer({ store, account, takeBreak }, question),
+      await answerInTurn(ownerOf(store, account.id), name, (takeBreak, room) =>
+        readNotes({ store, account, takeBreak, room }, reader => answer(reader, question)),
       ),
     )
   },

@@ -4,7 +4,7 @@ import { searchKey } from "#model/titles/titleKeys.ts"
 import { readWithBreaks } from "../fairness/groupCommit.ts"
 import { objectsNaming } from "../links/namingObjects.ts"
 import { perStore } from "../store/openStore.ts"
-import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
+import type { LiveNote, Reader } from "./liveNotes.ts"
 import { previewLines } from "./notePreviews.ts"
 import { textsOf } from "./noteTexts.ts"
 
@@ -133,7 +133,7 @@ export const relatedNotes = async (
 ): Promise<RelatedAnswer> => {
   const { store, takeBreak } = reader
   const sql = statements(store)
-  const notes = await liveNotesOf(reader)
+  const { notes } = await reader.list()
   const self = notes.find(({ id }) => id === objectId)
   if (!self || unrelatedClasses.has(self.class_id)) return { status: "not_applicable", items: [] }
 

@@ -11,9 +11,10 @@ import {
 } from "#model/find/lineSearch.ts"
 import { blockSearchText } from "#model/links/mediaFiles.ts"
 import { firstOf } from "#shared/lib/firstOf.ts"
-import type { Row, SqlValue } from "../store/buckets.ts"
+import type { Room } from "../fairness/memoryBudget.ts"
+import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { type LiveNote, liveNotesOf, type Reader, titlesOf } from "./liveNotes.ts"
+import { beginningOfTitle, type LiveNote, type Reader, wholeTitle } from "./liveNotes.ts"
 import { type BlockText, mediaProps, readContent, textsOf } from "./noteTexts.ts"
 
 /** A matching block: its row, its text as people read it, and the title and class of its note. */
@@ -35,16 +36,10 @@ const selectBlock = perStore(({ db }) =>
   ),
 )
 
-const selectTitle = perStore(({ db }) =>
-  db
-    .prepare<[string, SqlValue], string>("SELECT title FROM objects WHERE id = ? AND space_id = ?")
-    .pluck(),
-)
-
 export const readHit = (store: Store, blockId: string, note: LiveNote): BlockHit | null => {
   const row = selectBlock(store).get(blockId)
   if (!row) return null
-  const titleOf = (id: string) => selectTitle(store).get(id, row.space_id ?? null)
+  const titleOf = (id: string) => beginningOfTitle(store, id, row.space_id ?? null)
   const { content, kind, props } = row
   const text = blockSearchText(readContent(content), kind, mediaProps(kind, props), titleOf)
   return { ...row, text, title: note.title, object_class_id: note.class_id }
@@ -54,21 +49,26 @@ export const readHit = (store: Store, blockId: string, note: LiveNote): BlockHit
 const mostCharacters = 4_000_000
 
 /** Returns a function that says whether the answer has room for a further row. The first one always fits. */
-export const createRoom = () => {
+export const createRoom = (room: Room) => {
   let characters = 0
-  return ({ content, props }: Row): boolean => {
+  return ({ content, props, text = "" }: Row): boolean => {
     const isFirst = characters === 0
-    characters += String(content).length + String(props).length
+    const length = [content, props, text].reduce<number>(
+      (sum, value) => sum + String(value).length,
+      0,
+    )
+    room.need(length)
+    characters += length
     return isFirst || characters <= mostCharacters
   }
 }
 
 /** The found blocks that fit into an answer. Blocks that were deleted since are skipped. */
 const readHits = async (
-  { store, takeBreak }: Reader,
+  { store, takeBreak, room }: Reader,
   found: readonly (readonly [blockId: string, note: LiveNote])[],
 ): Promise<readonly BlockHit[]> => {
-  const hasRoom = createRoom()
+  const hasRoom = createRoom(room)
   const hits: BlockHit[] = []
   for (const [id, note] of found) {
     await takeBreak()
@@ -87,10 +87,10 @@ const mostAbove = 100
 
 /** Adds the ancestors of the hits, as far as they fit into an answer. */
 export const withAncestors = async (
-  { store, takeBreak }: Reader,
+  { store, takeBreak, room }: Reader,
   rows: readonly BlockHit[],
 ): Promise<HitsInContext> => {
-  const hasRoom = createRoom()
+  const hasRoom = createRoom(room)
   const known = new Map<string, Row | undefined>()
   const ancestors: HitsInContext["ancestors"][number][] = []
   for (const hit of rows) {
@@ -114,7 +114,7 @@ const hitFinder = (reader: Reader, search: LineSearch, titleOf: TitleOf) => {
     const pieces: FoundLines<BlockText>[] = []
     for (const texts of textsOf(reader, note.id)) {
       const lines = texts.map(text => text.withTitles?.(titleOf) ?? text)
-      pieces.push(search.find(lines, note.title))
+      pieces.push(search.find(lines, wholeTitle(reader.store, note)))
       await reader.takeBreak()
     }
     const areApart = pieces.every(piece => piece.areApart)
@@ -138,9 +138,9 @@ export const searchBlocks = async (
   query: string,
   limit: number,
 ): Promise<readonly BlockHit[]> => {
-  const notes = await liveNotesOf(reader)
+  const { notes, titleOf } = await reader.list()
   const search = createLineSearch(query)
-  const hitsIn = hitFinder(reader, search, await titlesOf(reader, notes))
+  const hitsIn = hitFinder(reader, search, titleOf)
   /** For each rank the first hits of every note, and behind them the others. */
   const ranks = Array.from({ length: lastRank + 1 }, () => ({
     first: [] as [string, LiveNote][],
@@ -169,9 +169,9 @@ export interface NoteHits {
 }
 
 export const countHits = async (reader: Reader, query: string): Promise<NoteHits[]> => {
-  const notes = await liveNotesOf(reader)
+  const { notes, titleOf } = await reader.list()
   const search = createLineSearch(query)
-  const hitsIn = hitFinder(reader, search, await titlesOf(reader, notes))
+  const hitsIn = hitFinder(reader, search, titleOf)
   const counts: NoteHits[] = []
   for (const note of notes) {
     const { lines, areApart } = await hitsIn(note)
@@ -190,7 +190,7 @@ export const searchInNotes = async (
   perNote: number,
 ): Promise<HitsInContext> => {
   const search = createLineSearch(query)
-  const hitsIn = hitFinder(reader, search, await titlesOf(reader, await liveNotesOf(reader)))
+  const hitsIn = hitFinder(reader, search, (await reader.list()).titleOf)
   const hits: [string, LiveNote][] = []
   for (const note of notes) {
     const { lines, areApart } = await hitsIn(note)

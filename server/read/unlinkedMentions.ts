@@ -5,7 +5,7 @@ import { mentionSearch } from "#model/find/mentions.ts"
 import { searchKey } from "#model/titles/titleKeys.ts"
 import { readWithBreaks } from "../fairness/groupCommit.ts"
 import type { TakeBreak } from "../fairness/turns.ts"
-import { type LiveNote, liveNotesOf, type Reader } from "./liveNotes.ts"
+import type { LiveNote, Reader } from "./liveNotes.ts"
 import { type BlockText, readContent, textsOf } from "./noteTexts.ts"
 import {
   type BlockHit,
@@ -80,9 +80,9 @@ export const unlinkedMentions = async (
     return undefined
   }
   const rows: Mention[] = []
-  const hasRoom = createRoom()
+  const hasRoom = createRoom(reader.room)
   let compared = 0
-  for (const note of await liveNotesOf(reader)) {
+  for (const note of (await reader.list()).notes) {
     if (note.id === objectId) continue
     for (const texts of textsOf(reader, note.id)) {
       for (const text of texts) {

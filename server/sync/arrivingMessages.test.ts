@@ -17,7 +17,7 @@ beforeEach(async () => {
   messages = []
   server = new WebSocketServer({ port: 0, perMessageDeflate: true })
   server.on("connection", (socket, request) => {
-    room = createMemoryBudget(most, most)("Ann", () => socket.terminate())
+    room = createMemoryBudget(most, most).open("Ann", () => socket.terminate())
     countArriving(socket, request.socket, longest, room)
     socket.on("message", (data: Buffer) => messages.push(data.length))
   })

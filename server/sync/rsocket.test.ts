@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net"
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { WebSocket, WebSocketServer } from "ws"
 import { headLength, requestFrame, requestMoreFrame, setUpFrame } from "../../harness/syncFrames.ts"
-import { openRoom } from "../fairness/memoryBudget.ts"
+import { memoryFor } from "../fairness/memoryBudget.ts"
 import { type RSocketHandlers, serveRSocket } from "./rsocket.ts"
 
 let lines: RSocketHandlers<string>["stream"]
@@ -15,7 +15,7 @@ beforeEach(async () => {
     serveRSocket(
       socket,
       { setUp: metadata => metadata, stream: (...request) => lines(...request) },
-      openRoom("Ann", () => socket.terminate()),
+      memoryFor.reading.open("Ann", () => socket.terminate()),
     ),
   )
   await once(server, "listening")

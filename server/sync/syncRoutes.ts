@@ -3,7 +3,7 @@ import { deserialize } from "bson"
 import { ownerOf } from "../fairness/owners.ts"
 import type { Exchange, Route } from "../http/exchange.ts"
 import { readBody } from "../http/readBody.ts"
-import { busy, failure, json } from "../http/reply.ts"
+import { failure, json } from "../http/reply.ts"
 import { countRequest, roomOf } from "../http/requestRoom.ts"
 import { tokenOfHeader } from "./syncService.ts"
 import { maxRequestBytes, type SyncGrant } from "./syncStream.ts"
@@ -68,7 +68,7 @@ export const syncRoutes: readonly Route[] = [
         const chunk = asBson ? line : `${JSON.stringify(deserialize(line))}\n`
         // The text and the connection's copy of it, beside the line itself.
         const copies = 2 * chunk.length
-        if (!room.take(copies)) throw busy(30)
+        room.need(copies)
         if (!response.write(chunk) && !abort.signal.aborted) {
           await once(response, "drain", { signal: abort.signal }).catch(() => {})
         }

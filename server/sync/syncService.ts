@@ -4,10 +4,10 @@ import type { IncomingMessage } from "node:http"
 import type { Duplex } from "node:stream"
 import { type WebSocket, WebSocketServer } from "ws"
 import { accountOfSession, noticeEndedSessions, sessionEndSignal } from "../accounts/accounts.ts"
-import { openRoom } from "../fairness/memoryBudget.ts"
+import { memoryFor } from "../fairness/memoryBudget.ts"
 import { ownerOf } from "../fairness/owners.ts"
 import { nextTurn } from "../fairness/turns.ts"
-import { busy, failure } from "../http/reply.ts"
+import { failure } from "../http/reply.ts"
 import { sessionOf } from "../http/requestHead.ts"
 import type { Store } from "../store/openStore.ts"
 import { countArriving } from "./arrivingMessages.ts"
@@ -166,22 +166,19 @@ async function* countedLines(
   const { store } = sources
   const { userId, known, signedOut } = grant
   const owner = ownerOf(store, userId)
-  const room = openRoom(owner, drop)
+  const room = memoryFor.reading.open(owner, drop)
   room.waits = true
-  const take = (bytes: number) => {
-    if (!room.take(bytes)) throw busy(30)
-  }
   try {
-    take(request.length)
+    room.need(request.length)
     // A request is read in one go, and so is each line. Many streams can go on at the same moment.
     await nextTurn(owner)
     const wanted = parseSyncRequest(request)
     // With a new token the device learns of the loss. Otherwise it would drop what was lost.
     if (hasLostSince(store, known, positionsHere(store, wanted))) throw badToken()
-    take(wanted.subscriptions.length * followedBytes)
+    room.need(wanted.subscriptions.length * followedBytes)
     const ends = signedOut ? AbortSignal.any([signal, signedOut]) : signal
     for await (const line of syncLines(sources, grant, wanted, ends, pace)) {
-      take(line.length)
+      room.need(line.length)
       yield line
       room.leave(line.length)
       await nextTurn(owner)
@@ -274,7 +271,7 @@ export const createSyncService = (
   sockets.on("connection", (socket, request) => {
     const drop = () => socket.terminate()
     const accountId = accountIdOf(request)
-    const room = openRoom(accountId && ownerOf(store, accountId), drop)
+    const room = memoryFor.reading.open(accountId && ownerOf(store, accountId), drop)
     room.waits = true
     socket.once("close", room.close)
     const leave = countSocket(socket, accountId)

@@ -10,6 +10,7 @@ import { dayMs } from "#model/dates/dayMath.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { finish, type Steps } from "../fairness/groupCommit.ts"
+import { NeedsMemory } from "../fairness/memoryBudget.ts"
 import { HttpError } from "../http/reply.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { accountSpaces } from "../store/ownRows.ts"
@@ -125,8 +126,8 @@ const applyOp = (upload: Upload, op: RowOp): Outcome => {
   } catch (error) {
     // A full disk passes, and the device uploads again. An error in our code wouldn't pass, and everything
     // that the device writes from now on would wait behind it.
-    if (error instanceof AtomicRefusal || error instanceof HttpError) throw error
-    if (error instanceof Database.SqliteError) throw error
+    const passing = [AtomicRefusal, HttpError, NeedsMemory, Database.SqliteError]
+    if (passing.some(type => error instanceof type)) throw error
     console.error(`[upload] ${op.kind} ${op.table} ${op.id}`, error)
     return rejected("server_error")
   }

@@ -1,8 +1,7 @@
 import { type SyncedTable, syncedTableEntries } from "#exchange/syncedTables.ts"
 import { normalizePart } from "#model/blocks/block.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
-import { leaveWriteRoom, type Steps, takeWriteRoom } from "../fairness/groupCommit.ts"
-import { busy, failure } from "../http/reply.ts"
+import { leaveRoom, needRoom, type Steps } from "../fairness/groupCommit.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { type AccountSpaces, isOwnRow, mayWriteRow } from "../store/ownRows.ts"
@@ -58,13 +57,13 @@ export function* readBlocks(
 }
 
 /**
- * How much an upload can change or look at. The longest notes have some ten thousand lines, and more rows than
- * these don't fit into the memory of a small server. A device that is refused sends the changes in halves.
+ * What a row takes beside its texts, in bytes. The longest notes have some ten thousand lines, and there is room for
+ * those of 25 such notes. A device that is refused sends the changes in halves.
  */
-const most = { rows: 250_000, characters: 64 * 1024 * 1024 }
+const rowBytes = 600
 
-/** The memory for rows is taken in pieces of so many characters. */
-const pieceCharacters = 1024 * 1024
+/** The memory for rows is taken in pieces of so many bytes. */
+const pieceBytes = 1024 * 1024
 
 const emptyRows = new Map(
   syncedTableEntries.map(([table]) => [
@@ -124,19 +123,14 @@ export const createRowDraft = (
     parent_id: new Map<string, Set<string>>(),
   }
   /** The first piece is free, so that ordinary uploads never have to wait for large ones. */
-  const taken = { rows: 0, characters: 0, room: pieceCharacters }
+  const taken = { bytes: 0, room: pieceBytes }
 
   const count = (row: Row): void => {
-    taken.rows++
+    taken.bytes += rowBytes
     for (const value of Object.values(row)) {
-      if (typeof value === "string") taken.characters += value.length
+      if (typeof value === "string") taken.bytes += value.length
     }
-    if (taken.rows > most.rows || taken.characters > most.characters) {
-      throw failure(413, "too_large")
-    }
-    for (; taken.characters > taken.room; taken.room += pieceCharacters) {
-      if (!takeWriteRoom(pieceCharacters)) throw busy(30)
-    }
+    for (; taken.bytes > taken.room; taken.room += pieceBytes) needRoom(pieceBytes)
   }
 
   const entryOf = (table: SyncedTable, id: string): Entry => {
@@ -218,7 +212,7 @@ export const createRowDraft = (
       return changes
     },
     changedTables: () => [...tables.keys()],
-    close: () => leaveWriteRoom(taken.room - pieceCharacters),
+    close: () => leaveRoom(taken.room - pieceBytes),
     eachBlock,
   }
 }

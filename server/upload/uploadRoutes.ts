@@ -144,6 +144,7 @@ export const uploadRoutes: readonly Route[] = [
   {
     method: "POST",
     path: "/api/sync/upload",
+    saves: true,
     handle: async ({ request, store, account }) => {
       const body = await readUpload(request)
       const known = String(request.headers["x-last-op"])

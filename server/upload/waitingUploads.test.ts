@@ -17,7 +17,8 @@ const sendTogether = async () => {
   const [first, ...others] = device.commit().queue
   const more = others.map(({ ops, ...frame }) => ({ ...frame, count: ops.length }))
   const body = { ...first, more, moreOps: others.flatMap(({ ops }) => ops) }
-  const answers = await commitWaiting(server.store, server.account, readWaiting(body))
+  const { store, account } = server
+  const answers = await commitWaiting(store, account, readWaiting(body))
   return answers.map(({ results }) => results.map(({ id, status }) => `${id} ${status}`).join())
 }
 

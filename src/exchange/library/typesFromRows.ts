@@ -12,11 +12,12 @@ export interface ClassRow {
 }
 
 /** The types of a space's notes by their ids, the built-in ones first. */
-export const typesFromRows = (rows: readonly ClassRow[]): ReadonlyMap<string, ClassDefinition> => {
+export const typesFromRows = (rows: Iterable<ClassRow>): ReadonlyMap<string, ClassDefinition> => {
   const types = new Map(builtinClasses)
   for (const { class_id: id, definition } of rows) {
+    if (types.has(id)) continue
     const type = parseClassDefinition(parseJsonText(definition), newCustomClass(id, "", 0))
-    if (type.name && !types.has(id)) types.set(id, type)
+    if (type.name) types.set(id, type)
   }
   return types
 }

@@ -1,0 +1,107 @@
+/** Questions for much more than anybody reads at once. */
+import { randomUUID } from "node:crypto"
+import {
+  type Account,
+  edit,
+  line,
+  many,
+  note,
+  type Op,
+  openNote,
+  openWriter,
+  post,
+  type ServerAddress,
+  textNode,
+  upload,
+  uploadElsewhere,
+} from "./burdenRequests.ts"
+import { folderOf } from "./importPackages.ts"
+import { confirmImport, importPackage } from "./strangerBurdens.ts"
+
+/** In characters, a little less than the longest value of a row. */
+const longest = 3_900_000
+
+/** Each kind of question about the notes of an account. */
+const questions = (objectId: string): Readonly<Record<string, object>> => ({
+  search: { query: "not there", limit: 24 },
+  "search-groups": { query: "not there" },
+  "search-in": { objectIds: [objectId], query: "not there", perNote: 5 },
+  "unlinked-mentions": { objectId, names: ["not there"], limit: 50 },
+  previews: { objectIds: [objectId], max: 5 },
+  "calendar-content": { objectIds: [objectId] },
+  related: { objectId, limit: 20 },
+  "notes-with-content": {},
+})
+
+const askAll = (server: ServerAddress, account: Account) =>
+  Promise.all(
+    Object.entries(questions(account.noteId)).map(([name, question]) =>
+      post(server, account, `/api/read/${name}`, question),
+    ),
+  )
+
+const row = (table: string, data: object): Op => ({ op: "PUT", table, id: randomUUID(), data })
+
+export const readingBurdens: Readonly<
+  Record<string, (server: ServerAddress, account: Account) => Promise<unknown>>
+> = {
+  "66,000 titles of 9.9 KB, and eight questions at once": async server => {
+    const account = await openWriter(server, `Reader ${randomUUID()}`)
+    const text = "t".repeat(9900)
+    for (let part = 0; part < 12; part++) {
+      const titles = many(5500, index => note(account, `${part} ${index} ${text}`))
+      await upload(server, account, titles)
+    }
+    await askAll(server, account)
+  },
+  "a guide with 100 rows of 4 MB": async server => {
+    const account = await openWriter(server, `Guided ${randomUUID()}`)
+    const progress = (text: string) => {
+      const [seen_at, started_at] = many(2, () => new Date().toISOString())
+      return row("user_guides", {
+        ...{ guide_id: "onboarding", seen_at, started_at, dismissed_at: null },
+        steps: JSON.stringify({ [text]: seen_at }),
+      })
+    }
+    for (let count = 0; count < 100; count++) {
+      await upload(server, account, [progress("s".repeat(longest) + count)])
+    }
+    await upload(server, account, [progress("s")])
+  },
+  "90 types of 4 MB that all got one name": async server => {
+    const account = await openWriter(server, `Typist ${randomUUID()}`)
+    const { spaceId: space_id } = account
+    for (let count = 0; count < 90; count++) {
+      const definition = JSON.stringify({ name: "t".repeat(longest) })
+      const type = row("object_classes", { space_id, class_id: `type${count}`, definition })
+      await upload(server, account, [type])
+      const old = { class_id: `type${count}` }
+      await upload(server, account, [
+        edit("object_classes", String(type.id), old, { class_id: "one" }),
+      ])
+    }
+    const { data, ...object } = note(account, "Typed")
+    const state = (text: string) => ({ properties: JSON.stringify({ p: text }) })
+    await upload(server, account, [
+      { ...object, data: { ...(data as object), class_id: "one", ...state("old") } },
+    ])
+    for (const text of ["one", "two"]) {
+      const change = edit("objects", String(object.id), state("old"), state(text))
+      await uploadElsewhere(server, account, [change])
+    }
+  },
+  "an import that misses 950 pictures with names of 60,000 letters": async server => {
+    const account = await openWriter(server, `Importer ${randomUUID()}`)
+    const pictures = many(950, index => `![[${index}${"p".repeat(60_000)}.png]]`)
+    const content = await folderOf("obsidian", { "Pictures.md": pictures.join("\n\n") })
+    await confirmImport(server, account, await importPackage(server, account, "obsidian", content))
+  },
+  "an export of a note of 300 MB": async server => {
+    const account = await openWriter(server, `Writer ${randomUUID()}`)
+    const own = await openNote(server, account)
+    for (let count = 0; count < 80; count++) {
+      await upload(server, account, [line(own, [textNode("w ".repeat(longest / 2))])])
+    }
+    await post(server, account, "/api/exports", {})
+  },
+}
