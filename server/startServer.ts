@@ -5,6 +5,7 @@ import { join, resolve } from "node:path"
 import { accountOfSession } from "./accounts/accounts.ts"
 import { siteOf } from "./accounts/signInBrake.ts"
 import { expireExports, resumeExports } from "./exports/exportJobs.ts"
+import { pauseRunning } from "./fairness/crashes.ts"
 import { NeedsMemory } from "./fairness/memoryBudget.ts"
 import { ownerAt } from "./fairness/owners.ts"
 import { deletionDate } from "./history/deletionDate.ts"
@@ -261,6 +262,7 @@ const serve = async (store: Store, options: ServerOptions): Promise<RunningServe
       sync.close()
       server.closeAllConnections()
       await closed
+      pauseRunning(store)
       store.close()
     },
   }

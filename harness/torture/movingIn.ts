@@ -1,5 +1,6 @@
 /** Imports a whole library from another server while the user writes. */
 import { createHash, randomBytes, randomUUID } from "node:crypto"
+import { serverStopped } from "#exchange/serverTerms.ts"
 import { textToContent } from "#model/content/contentText.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -89,5 +90,18 @@ export const moveIn = async (
     await waitUntil(async () => (await confirm()).ok, "the look into the package")
   } catch {
     // The server has failed, or another device has continued the import.
+  }
+}
+
+/** Lets an import go on that was running when the server crashed twice. */
+export const continueImport = async (
+  { url, store }: TestServer,
+  { cookie }: TestAccount,
+): Promise<void> => {
+  const stopped = store!.db.prepare<[string], string>(
+    "SELECT id FROM import_jobs WHERE status = 'failed' AND error = ?",
+  )
+  for (const id of stopped.pluck().all(serverStopped)) {
+    await fetch(`${url}/api/imports/${id}/continue`, { method: "POST", headers: { cookie } })
   }
 }

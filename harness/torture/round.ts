@@ -26,7 +26,7 @@ import {
   serverText,
   settledPlaces,
 } from "./foundWords.ts"
-import { moveIn } from "./movingIn.ts"
+import { continueImport, moveIn } from "./movingIn.ts"
 import { clearDraft, shortenList, writeDraft, writeList } from "./noteActions.ts"
 import { makeDayTemplate } from "./templateActions.ts"
 import type { Refusal } from "./uploadRecords.ts"
@@ -165,6 +165,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
 
     // In the same process, so that its tables can be read.
     await server.restart("this process")
+    await continueImport(server, account)
     const store = server.store!
     const unended = await Promise.all(devices.map(device => device.calmDown()))
     const users = devices.flatMap(device => device.users)

@@ -3,8 +3,14 @@ import { existsSync, mkdirSync } from "node:fs"
 import { rename, rm, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import type { LibraryCounts } from "#exchange/library/libraryFormat.ts"
-import { exportPauseMs, incompleteExport, startsExportPause } from "#exchange/serverTerms.ts"
+import {
+  exportPauseMs,
+  incompleteExport,
+  serverStopped,
+  startsExportPause,
+} from "#exchange/serverTerms.ts"
 import { assetsOf } from "../assets/assetStore.ts"
+import { isGivenUp, whileRunning } from "../fairness/crashes.ts"
 import { createLanes } from "../fairness/lanes.ts"
 import { ownerOf } from "../fairness/owners.ts"
 import { inProcess } from "../fairness/ownProcesses.ts"
@@ -103,7 +109,7 @@ const build = async (
     const assets = await assetsOf(store).list(accountId)
     const databaseFile = store.db.name
     const library = { path: part, databaseFile, spaceId, assets }
-    const counts = await writePackage(library, owner, checkTime)
+    const counts = await whileRunning(store, id, () => writePackage(library, owner, checkTime))
     await rename(part, path)
     for (const job of exportsOf(store).ofUser.all(accountId))
       if (job.status === "done") expire(store, job.id)
@@ -181,7 +187,10 @@ export const resumeExports = (store: Store): void => {
   const { done, pathOf } = exportsOf(store)
   // Backups contain no packages. Their rows are removed, since they would delay the next export.
   for (const { id } of done.all()) if (!existsSync(pathOf(id))) store.removeRow("export_jobs", id)
-  for (const { id } of exportsOf(store).unfinished.all()) enqueue(store, id)
+  for (const { id } of exportsOf(store).unfinished.all()) {
+    if (!isGivenUp(store, id)) enqueue(store, id)
+    else change(store, id, { status: "failed", error: serverStopped, finished_at: inTime(0) })
+  }
 }
 
 export const expireExports = (store: Store, at: Date): void => {

@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto"
+import Database from "better-sqlite3"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import yauzl from "yauzl"
-import { exportPauseMs } from "#exchange/serverTerms.ts"
+import { exportPauseMs, serverStopped } from "#exchange/serverTerms.ts"
 import { unzip } from "../../harness/importPackages.ts"
 import { spaceOf, textContent } from "../../harness/simulatedDevice.ts"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
@@ -193,15 +194,26 @@ test("an export is its owner's, and goes when its time is over", async () => {
   expect((await ask(ada, "GET", `/api/exports/${id}/download`)).status).toBe(410)
 })
 
-test("a server that ended over an export makes it when it starts again", async () => {
-  server.store!.writeRow("export_jobs", {
-    id: "left",
-    user_id: eve.id,
-    status: "running",
-    created_at: new Date().toISOString(),
-  })
-  await server.restart()
+test("an export begins again after a crash, and after a second one only when its owner wants it", async () => {
+  const id = "left"
+  const created_at = new Date().toISOString()
+  server.store!.writeRow("export_jobs", { id, user_id: eve.id, status: "running", created_at })
+  const startAfterCrash = async (earlier: number) => {
+    await server.stop()
+    const db = new Database(server.database)
+    db.prepare("INSERT INTO running_work (id, is_running, crashes) VALUES (?, 1, ?)").run(
+      id,
+      earlier,
+    )
+    db.prepare("UPDATE export_jobs SET status = 'running' WHERE id = ?").run(id)
+    db.close()
+    await server.restart()
+  }
+  await startAfterCrash(0)
   await expect.poll(() => jobOf(eve)?.status, { timeout: 10_000 }).toBe("done")
+  await startAfterCrash(1)
+  expect(jobOf(eve)).toMatchObject({ status: "failed", error: serverStopped })
+  expect(await start(eve)).toBe("started")
 })
 
 test("a note that can't be written, and rows that can't be read, end no server", async () => {

@@ -72,6 +72,11 @@ const receivePart = async (exchange: SignedInExchange): Promise<Reply> => {
   return { status: 204, headers: { ETag: etag } }
 }
 
+const startChecking = ({ store }: SignedInExchange, { id }: StoredJob): void => {
+  changeJob(store, id, { status: "checking", error: null })
+  startImportWork(store, id)
+}
+
 const complete = async (exchange: SignedInExchange): Promise<Reply> => {
   const { parts } = await readRecord(exchange)
   const job = requireJob(exchange, "uploading")
@@ -85,8 +90,7 @@ const complete = async (exchange: SignedInExchange): Promise<Reply> => {
         parts[index]?.partNumber === partNumber && parts[index].etag === etag,
     )
   if (!isWhole) throw failure(409, "incomplete")
-  changeJob(exchange.store, job.id, { status: "checking" })
-  startImportWork(exchange.store, job.id)
+  startChecking(exchange, job)
   return json({})
 }
 
@@ -164,7 +168,9 @@ export const importRoutes: readonly Route[] = [
     handle: exchange => {
       const stopped = requireJob(exchange, "failed")
       if (!canContinueImport(stopped)) throw failure(409, "wrong_status")
-      return startWriting(exchange, stopped)
+      if (stopped.confirmedAt !== null) return startWriting(exchange, stopped)
+      startChecking(exchange, stopped)
+      return json({})
     },
   },
   {

@@ -9,7 +9,9 @@ import { rm } from "node:fs/promises"
 import { join } from "node:path"
 import { getHeapStatistics } from "node:v8"
 import { canReadSource, type ImportReason, type ReadableSource } from "#exchange/importSources.ts"
+import { serverStopped } from "#exchange/serverTerms.ts"
 import { incomingIn } from "../assets/assetStore.ts"
+import { isGivenUp, whileRunning } from "../fairness/crashes.ts"
 import { createLanes, type Lane, NeedsTime } from "../fairness/lanes.ts"
 import { ownerOf } from "../fairness/owners.ts"
 import { inProcess, OutOfMemory } from "../fairness/ownProcesses.ts"
@@ -151,12 +153,10 @@ const work = async (
   if (isWriting && writing++ === 0) {
     store.db.pragma(`wal_autocheckpoint = ${usualLogPages * 100}`)
   }
-  const report = await runImportProcess(
-    task,
-    createServerCalls(store, job, spaceId),
-    owner,
-    () => store.db.open && readJob(store, id) !== null,
-    checkTime,
+  const calls = createServerCalls(store, job, spaceId)
+  const isWanted = () => store.db.open && readJob(store, id) !== null
+  const report = await whileRunning(store, id, () =>
+    runImportProcess(task, calls, owner, isWanted, checkTime),
   ).finally(async () => {
     await rm(partsFolder, { recursive: true, force: true })
     if (isWriting && --writing === 0 && store.db.open) {
@@ -224,5 +224,8 @@ export const startImportWork = (store: Store, jobId: string): void => {
 /** Continues the imports that the last run of the server didn't finish. */
 export const resumeImports = (store: Store): void => {
   packagesOf(store).removeUnneeded()
-  for (const { id } of workingJobs(store)) startImportWork(store, id)
+  for (const { id } of workingJobs(store)) {
+    if (isGivenUp(store, id)) changeJob(store, id, { status: "failed", error: serverStopped })
+    else startImportWork(store, id)
+  }
 }

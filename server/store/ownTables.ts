@@ -125,6 +125,11 @@ const rowWriters = `
 `
 
 export const importSchema = `
+  -- Imports and exports that are running, or were so when the server crashed.
+  CREATE TABLE IF NOT EXISTS running_work (
+    id TEXT PRIMARY KEY, is_running INTEGER NOT NULL, crashes INTEGER NOT NULL
+  ) WITHOUT ROWID;
+
   -- The time at which an imported row was last changed before the import.
   CREATE TABLE IF NOT EXISTS imported_rows (
     row_id TEXT PRIMARY KEY, changed_at TEXT NOT NULL

@@ -1,6 +1,7 @@
 /** The applications that notes can be imported from, and the server's reports on an import. */
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { isImagePath } from "#model/links/httpUrl.ts"
+import { serverStopped } from "./serverTerms.ts"
 
 interface ImportSource {
   readonly label: MessageKey
@@ -103,6 +104,7 @@ const importReasonCodes = [
   "too_big_to_process",
   "format_unknown",
   "package_gone",
+  serverStopped,
 ] as const
 
 export type ImportReason = (typeof importReasonCodes)[number]
@@ -119,7 +121,9 @@ interface StoppedJob {
 }
 
 export const canContinueImport = ({ status, confirmedAt, error }: StoppedJob): boolean =>
-  status === "failed" && confirmedAt !== null && error !== "too_big_to_process"
+  status === "failed" &&
+  (confirmedAt !== null || error === serverStopped) &&
+  error !== "too_big_to_process"
 
 const activeStatuses = new Set<ImportJobStatus>(["uploading", "checking", "ready", "importing"])
 

@@ -7,6 +7,9 @@ export const exportPauseMs = 7 * dayMs
 /** The `error` of an export that is done, but lacks files that hadn't reached the server yet. */
 export const incompleteExport = "incomplete"
 
+/** The `error` of an import or export that was running when the server crashed twice. */
+export const serverStopped = "server_stopped"
+
 /**
  * Whether the next export has to wait. After a failed or incomplete one the user may try again at once.
  */

@@ -10,7 +10,7 @@ import { AppError } from "#model/errors/appError.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import { exportPauseMs, startsExportPause } from "../exchange/serverTerms.ts"
+import { exportPauseMs, serverStopped, startsExportPause } from "../exchange/serverTerms.ts"
 import { formatFileSize } from "../shared/lib/downloads.ts"
 
 export interface ExportJob {
@@ -69,8 +69,9 @@ export const exportJobNotices = (
     const at = job.finishedAt ?? job.createdAt
     const hasFailed = job.status === "failed" && index === 0 && now - at < failureNewsMs
     if (told.has(job.id) || !(hasFailed || isExportDownloadable(job, now))) return []
+    const failure = job.error === serverStopped ? "exports.stopped" : "exports.failed"
     return {
-      code: hasFailed ? "exports.failed" : "exports.ready",
+      code: hasFailed ? failure : "exports.ready",
       at,
       exportId: job.id,
       ...(job.size && { params: { v0: formatFileSize(job.size) } }),

@@ -9,6 +9,7 @@ import {
   maxNoteBytes,
   maxNoteLines,
 } from "#exchange/importSources.ts"
+import { serverStopped } from "#exchange/serverTerms.ts"
 import { timeStampLabel } from "#model/dates/dayLabels.ts"
 import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -189,7 +190,7 @@ const Uploading = ({ job, upload }: JobProps & { readonly upload: ImportUploadSt
 
 const Failed = ({ job }: JobProps) => {
   const { progress, report, confirmedAt, error } = job
-  if (canContinueImport(job)) {
+  if (canContinueImport(job) && error !== serverStopped) {
     const { notesDone = 0, notesTotal = 0 } = progress
     return <Failure>{translate("imports.failedMidway", { v0: notesDone, v1: notesTotal })}</Failure>
   }
@@ -197,7 +198,7 @@ const Failed = ({ job }: JobProps) => {
   return (
     <>
       <Failure>{translate(importFailureMessage(error).key)}</Failure>
-      {confirmedAt !== null && (
+      {confirmedAt !== null && !canContinueImport(job) && (
         <p data-import-failed-kept="" className="text-compact">
           {tag ? translate("imports.failedKeptTag", { v0: tag }) : translate("imports.failedKept")}
         </p>

@@ -75,6 +75,11 @@ export const exportsTexts = {
     "資料庫未能匯出，請再試一次",
     "Your notes could not be exported. Please try again.",
   ],
+  "exports.stopped": [
+    "导出进行中，服务器两次意外停止。请重新开始导出",
+    "匯出進行中，伺服器兩次意外停止。請重新開始匯出",
+    "The server stopped unexpectedly twice while it exported your notes. Start the export again.",
+  ],
   "exports.offline": ["导出需要联网", "匯出需要連線", "Exporting needs a connection"],
   "exports.tooSoon": [
     "不久前刚导出过，请过几天再试",

@@ -498,5 +498,10 @@ export const importsTexts = {
     "伺服器上沒有這個匯入包了，請重新匯入，不會產生重複",
     "The server no longer has the package. Import it again: nothing comes twice",
   ],
+  "imports.reason.server_stopped": [
+    "导入进行中，服务器两次意外停止。可以继续导入，不会产生重复",
+    "匯入進行中，伺服器兩次意外停止。可以繼續匯入，不會產生重複",
+    "The server stopped unexpectedly twice during the import. You can continue it: nothing comes twice",
+  ],
   "imports.reason.other": ["导入失败了", "匯入失敗了", "The import failed"],
 } as const satisfies TextTable
