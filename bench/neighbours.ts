@@ -1,5 +1,6 @@
 // What others notice while one account asks for as much as it can.
 import { fork, spawn } from "node:child_process"
+import { randomUUID } from "node:crypto"
 import { once } from "node:events"
 import { mkdtemp, rm } from "node:fs/promises"
 import { tmpdir } from "node:os"
@@ -23,14 +24,16 @@ import type { TestServer } from "../harness/testServer.ts"
 import { databaseIn } from "../server/store/dataFolder.ts"
 import { elapsed, type Figure } from "./figure.ts"
 
-type BuiltServer = Pick<TestServer, "url" | "port" | "pid" | "database" | "close">
+type BuiltServer = Pick<TestServer, "url" | "port" | "pid" | "database" | "close"> & {
+  /** Ends the server without warning, and starts it again with its data. */
+  readonly crash: () => Promise<BuiltServer>
+}
 
 /** What Node takes on a machine with 1 GB. On a larger one it lets more lie before it tidies up. */
 const heapOfSmallMachine = "--max-old-space-size=512"
 
 /** The built server, as people run it: from its sources, each import would first wait for a compiler. */
-const startBuiltServer = async (): Promise<BuiltServer> => {
-  const dataDir = await mkdtemp(join(tmpdir(), "morvi-neighbours-"))
+const startBuiltServer = async (dataDir: string): Promise<BuiltServer> => {
   const script = fileURLToPath(new URL("../dist/server/main.js", import.meta.url))
   const child = spawn(process.execPath, [heapOfSmallMachine, script], {
     env: { ...process.env, PORT: "0", DATA_DIR: dataDir },
@@ -39,14 +42,21 @@ const startBuiltServer = async (): Promise<BuiltServer> => {
   const ended = once(child, "exit")
   const [greeting] = (await once(child.stdout, "data")) as [Buffer]
   const url = /http:\/\/[^/]+/.exec(greeting.toString())![0]
+  const kill = async () => {
+    child.kill("SIGKILL")
+    await ended
+  }
   return {
     url,
     port: Number(new URL(url).port),
     pid: child.pid,
     database: databaseIn(dataDir),
+    crash: async () => {
+      await kill()
+      return startBuiltServer(dataDir)
+    },
     close: async () => {
-      child.kill("SIGKILL")
-      await ended
+      await kill()
       await rm(dataDir, { recursive: true, force: true, maxRetries: 5 })
     },
   }
@@ -161,13 +171,24 @@ const measureBurden = async (server: BuiltServer, name: string): Promise<Figure[
   ]
 }
 
+/** What is left of a burden mustn't hold up the next server either. */
+const measureRestart = async (server: BuiltServer): Promise<Figure[]> => {
+  const neighbour = await openWriter(server, `Neighbour after a restart ${randomUUID()}`)
+  const stop = watchNeighbour(server, neighbour)
+  await pause(3000)
+  const { longest } = await stop()
+  return [{ name: "  the same after a restart", value: longest, unit: "ms", limit: 250 }]
+}
+
 /** `words`: parts of the names of the wanted burdens. Without any, all are measured. */
 export const run = async function* (words: readonly string[]): AsyncGenerator<Figure> {
   const isWanted = (name: string) => words.length === 0 || words.some(word => name.includes(word))
-  const server = await startBuiltServer()
+  let server = await startBuiltServer(await mkdtemp(join(tmpdir(), "morvi-neighbours-")))
   try {
     for (const name of Object.keys(burdens).filter(isWanted)) {
       yield* await measureBurden(server, name)
+      server = await server.crash()
+      yield* await measureRestart(server)
     }
   } finally {
     await server.close()

@@ -15,8 +15,6 @@ import {
   upload,
   uploadElsewhere,
 } from "./burdenRequests.ts"
-import { folderOf } from "./importPackages.ts"
-import { confirmImport, importPackage } from "./strangerBurdens.ts"
 
 /** In characters, a little less than the longest value of a row. */
 const longest = 3_900_000
@@ -45,7 +43,7 @@ const row = (table: string, data: object): Op => ({ op: "PUT", table, id: random
 export const readingBurdens: Readonly<
   Record<string, (server: ServerAddress, account: Account) => Promise<unknown>>
 > = {
-  "66,000 titles of 9.9 KB, and eight questions at once": async server => {
+  "66,000 titles of 9.9 KB, with eight questions at once and an export": async server => {
     const account = await openWriter(server, `Reader ${randomUUID()}`)
     const text = "t".repeat(9900)
     for (let part = 0; part < 12; part++) {
@@ -53,6 +51,7 @@ export const readingBurdens: Readonly<
       await upload(server, account, titles)
     }
     await askAll(server, account)
+    await post(server, account, "/api/exports", {})
   },
   "a guide with 100 rows of 4 MB": async server => {
     const account = await openWriter(server, `Guided ${randomUUID()}`)
@@ -89,12 +88,6 @@ export const readingBurdens: Readonly<
       const change = edit("objects", String(object.id), state("old"), state(text))
       await uploadElsewhere(server, account, [change])
     }
-  },
-  "an import that misses 950 pictures with names of 60,000 letters": async server => {
-    const account = await openWriter(server, `Importer ${randomUUID()}`)
-    const pictures = many(950, index => `![[${index}${"p".repeat(60_000)}.png]]`)
-    const content = await folderOf("obsidian", { "Pictures.md": pictures.join("\n\n") })
-    await confirmImport(server, account, await importPackage(server, account, "obsidian", content))
   },
   "an export of a note of 300 MB": async server => {
     const account = await openWriter(server, `Writer ${randomUUID()}`)

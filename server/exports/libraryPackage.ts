@@ -24,35 +24,41 @@ import { isAssetId } from "#model/links/mediaFiles.ts"
 import type { StoredAsset } from "../assets/assetStore.ts"
 import type { Row } from "../store/buckets.ts"
 import { addNoteFiles } from "./noteFiles.ts"
-import { addMadeFile, type Library } from "./packageContent.ts"
+import { addMadeFile, inChunks, type Library } from "./packageContent.ts"
 
-const chunkLength = 65_536
-
-/** The rows as lines of JSON, in chunks. More rows are read only after a chunk was written. */
-function* toLines(groups: Iterable<readonly Row[]>, json: readonly string[]): Generator<Buffer> {
-  let text = ""
-  for (const rows of groups) {
-    for (const row of rows) {
-      text += `${JSON.stringify(entryOf(row, json))}\n`
-      if (text.length < chunkLength) continue
-      yield Buffer.from(text)
-      text = ""
-    }
-  }
-  if (text) yield Buffer.from(text)
+/** The rows as lines of JSON. Each is only read when it has come. */
+function* toLines(groups: Iterable<Iterable<Row>>, json: readonly string[]): Generator<string> {
+  for (const rows of groups) for (const row of rows) yield `${JSON.stringify(entryOf(row, json))}\n`
 }
 
-const readObjects = (db: Database.Database, spaceId: string): Library["objects"] =>
-  new Map(
-    db
-      .prepare<[string], LibraryNote>(
-        `SELECT id, title, class_id, deleted_at, created_at, updated_at,
-           CASE WHEN json_valid(properties) THEN properties ->> 'layout' END AS layout
-         FROM objects WHERE space_id = ? AND purged_at IS NULL ORDER BY created_at, id`,
-      )
-      .all(spaceId)
-      .map(object => [object.id, object]),
+/** In bytes. Longer titles are read when they are asked for. */
+const longTitle = 1000
+
+const readObjects = (db: Database.Database, spaceId: string): Library["objects"] => {
+  const title = db.prepare<[string], string>("SELECT title FROM objects WHERE id = ?").pluck()
+  const rows = db.prepare<[string], Omit<LibraryNote, "title"> & { title: string | null }>(
+    `SELECT id, class_id, deleted_at, created_at, updated_at,
+       iif(octet_length(title) > ${longTitle}, NULL, title) AS title,
+       CASE WHEN json_valid(properties) THEN properties ->> 'layout' END AS layout
+     FROM objects WHERE space_id = ? AND purged_at IS NULL ORDER BY created_at, id`,
   )
+  const objects = new Map<string, LibraryNote>()
+  for (const { title: short, ...object } of rows.all(spaceId)) {
+    const { id } = object
+    objects.set(
+      id,
+      short === null
+        ? {
+            ...object,
+            get title() {
+              return title.get(id)!
+            },
+          }
+        : { ...object, title: short },
+    )
+  }
+  return objects
+}
 
 /** Opens the database in its present state. Later writes don't show. */
 const openSnapshot = (file: string): Database.Database => {
@@ -74,9 +80,9 @@ const addTable = (
     `SELECT ${columns.join(", ")} FROM ${table} WHERE ${objectBy ?? "space_id"} = ? AND ${isThere}`,
   )
   function* groups() {
-    for (const id of objectBy ? objects.keys() : [spaceId]) yield rows.all(id)
+    for (const id of objectBy ? objects.keys() : [spaceId]) yield rows.iterate(id)
   }
-  addMadeFile(zip, `data/${table}.jsonl`, () => toLines(groups(), json))
+  addMadeFile(zip, `data/${table}.jsonl`, () => inChunks(toLines(groups(), json)))
 }
 
 /**

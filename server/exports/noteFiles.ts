@@ -1,41 +1,37 @@
 import type { ZipFile } from "yazl"
-import { createNoteWriter, type LibraryNote, noteFileTime } from "#exchange/library/libraryNotes.ts"
-import { blockColumns, blockRowFromSql } from "#exchange/rowMappers.ts"
+import {
+  createNoteWriter,
+  type LibraryNote,
+  type LibraryTexts,
+  type LinePlace,
+  noteFileTime,
+} from "#exchange/library/libraryNotes.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
-import type { Row } from "../store/buckets.ts"
 import { spaceTypes } from "../store/spaceTypes.ts"
-import { addMadeFile, type Library } from "./packageContent.ts"
+import { addMadeFile, inChunks, type Library } from "./packageContent.ts"
 
-interface ReferencedBlock {
-  readonly object_id: string
-  readonly kind: string
-  readonly content: string
-}
-
-/** Adds all notes outside of the trash as Markdown files. Each is written when the package has reached it. */
+/** Adds all notes outside of the trash as Markdown files. Each line is written when the package has reached it. */
 export const addNoteFiles = (zip: ZipFile, library: Library): void => {
   const { db, spaceId, objects, files } = library
-  // The server has no such column, since each device folds blocks for itself.
-  const columns = blockColumns.filter(column => column !== "collapsed")
-  const blocks = db.prepare<[string], Row>(
-    `SELECT ${columns.join(", ")} FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY id`,
+  const places = db.prepare<[string], LinePlace>(
+    `SELECT id, object_id, coalesce(part, 'notes') AS part, parent_id, sort_key, coalesce(kind, 'text') AS kind
+     FROM blocks WHERE object_id = ? AND deleted_at IS NULL ORDER BY id`,
   )
   const properties = db
     .prepare<[string], string>("SELECT properties FROM objects WHERE id = ?")
     .pluck()
-  const referenced = db.prepare<[string, string], ReferencedBlock>(
-    "SELECT object_id, kind, content FROM blocks WHERE id = ? AND space_id = ? AND deleted_at IS NULL",
+  const block = db.prepare<[string, string], ReturnType<LibraryTexts["blockOf"]>>(
+    `SELECT object_id, coalesce(kind, 'text') AS kind, coalesce(content, '[]') AS content, props
+     FROM blocks WHERE id = ? AND space_id = ? AND deleted_at IS NULL`,
   )
   const { names, write } = createNoteWriter({
     objects,
     files,
     types: spaceTypes(library, spaceId),
     propertiesOf: id => properties.get(id),
-    blockOf: id => referenced.get(id, spaceId),
+    blockOf: id => block.get(id, spaceId),
   })
-  function* make(object: LibraryNote): Generator<Buffer> {
-    yield Buffer.from(write(object, blocks.all(object.id).map(blockRowFromSql)))
-  }
+  const make = (object: LibraryNote) => inChunks(write(object, places.all(object.id)))
   const line = db.prepare("SELECT 1 FROM blocks WHERE object_id = ? AND deleted_at IS NULL")
   for (const [id, name] of names) {
     const object = objects.get(id)!

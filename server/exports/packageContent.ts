@@ -12,6 +12,20 @@ export interface Library {
   readonly files: ReadonlyMap<string, string>
 }
 
+const chunkLength = 65_536
+
+/** Joins short texts to chunks. More are only made after a chunk was written. */
+export function* inChunks(texts: Iterable<string>): Generator<Buffer> {
+  let chunk = ""
+  for (const text of texts) {
+    chunk += text
+    if (chunk.length < chunkLength) continue
+    yield Buffer.from(chunk)
+    chunk = ""
+  }
+  if (chunk) yield Buffer.from(chunk)
+}
+
 /**
  * Adds a file that is made when the package has reached it. An error in it ends the package; an uncaught
  * one would end the whole server.

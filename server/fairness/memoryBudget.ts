@@ -177,7 +177,7 @@ export const memoryFor = {
   /** Questions, past versions and their answers, and the streams by which devices get their rows. */
   reading: partOf(0.3, 144 * megabyte),
   /** Imports and exports, which have a heap of their own. */
-  moving: partOf(0.7, 0.3 * heap),
+  moving: partOf(0.7, 0.5 * heap),
 }
 
 /** What is kept of notes' texts between searches, in bytes. */

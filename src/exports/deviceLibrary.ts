@@ -191,7 +191,7 @@ export const packDeviceLibrary = async (
   for (const [id, name] of names) {
     const note = objects.get(id)!
     const rows = rowsOf.get(id)
-    const text = rows && new TextReader(write(note, rows))
+    const text = rows && new TextReader([...write(note, rows)].join(""))
     if (text) await zip.add(`notes/${name}.md`, text, { lastModDate: noteFileTime(note) })
     // Tags have no text.
     else if (note.class_id === classIds.tag) continue

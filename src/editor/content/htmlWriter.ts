@@ -189,12 +189,14 @@ export const blocksToHtml = (
   specs: readonly BlockSpec[],
   options: MarkdownOptions = plainMarkdown,
 ): string =>
-  writePieces(
-    specs,
-    spec => !isStandaloneTable(spec),
-    list => listToHtml(list, options),
-    spec => [tableToHtml(spec, options)],
-  ).join("")
+  [
+    ...writePieces(
+      specs,
+      spec => !isStandaloneTable(spec),
+      list => listToHtml(list, options),
+      spec => [tableToHtml(spec, options)],
+    ),
+  ].join("")
 
 const standsAlone = /^<(?:h\d|blockquote|pre|hr|table)\b/
 
@@ -203,14 +205,16 @@ export const blocksToHtmlDocument = (
   specs: readonly BlockSpec[],
   options: MarkdownOptions = plainMarkdown,
 ): string =>
-  writePieces(
-    specs,
-    spec => kindCaps(spec.kind).documentList,
-    list => blocksToHtml(list, options),
-    spec => {
-      const { children = [] } = spec
-      const body = bodyToHtml(spec, 0, options)
-      const writeBelow = kindCaps(spec.kind).sectionHeading ? blocksToHtmlDocument : blocksToHtml
-      return [standsAlone.test(body) ? body : `<p>${body}</p>`, writeBelow(children, options)]
-    },
-  ).join("")
+  [
+    ...writePieces(
+      specs,
+      spec => kindCaps(spec.kind).documentList,
+      list => blocksToHtml(list, options),
+      spec => {
+        const { children = [] } = spec
+        const body = bodyToHtml(spec, 0, options)
+        const writeBelow = kindCaps(spec.kind).sectionHeading ? blocksToHtmlDocument : blocksToHtml
+        return [standsAlone.test(body) ? body : `<p>${body}</p>`, writeBelow(children, options)]
+      },
+    ),
+  ].join("")

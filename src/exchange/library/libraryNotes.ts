@@ -1,8 +1,15 @@
 /** Writes the notes of an exported library as Markdown, for people and other programs. */
-import { type BlockRow, isoToMs } from "#exchange/rowMappers.ts"
-import { objectParts, treeKey } from "#model/blocks/block.ts"
+import { type BlockRow, blockFromRow, isoToMs } from "#exchange/rowMappers.ts"
+import {
+  type Block,
+  type BlockSpec,
+  type BlockTree,
+  normalizePart,
+  type ObjectPart,
+  objectParts,
+  treeKey,
+} from "#model/blocks/block.ts"
 import { kindCaps, knownKind } from "#model/blocks/blockKinds.ts"
-import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
 import { contentDisplayText, wikiLinkMarkup } from "#model/content/contentText.ts"
 import type { WikiLinkAttrs } from "#model/content/inlineContent.ts"
@@ -15,12 +22,9 @@ import { type ObjectProperties, soundProperties } from "#model/objects/objectRec
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { anchorOf } from "../markdown/anchors.ts"
-import {
-  blocksToMarkdownDocument,
-  blocksToMarkdownSections,
-} from "../markdown/markdownBlockWriter.ts"
+import { documentLines, sectionLines } from "../markdown/markdownBlockWriter.ts"
 import { escapeMarkdown, type MarkdownOptions } from "../markdown/markdownInlineWriter.ts"
-import { treesFromRows } from "../treesFromRows.ts"
+import { buildTreeFromRows, treesFromRows } from "../treesFromRows.ts"
 import { fileSteps, folderReader } from "./noteFolders.ts"
 import { noteHead } from "./noteHead.ts"
 
@@ -50,7 +54,7 @@ const createdBefore = ({ class_id, created_at, updated_at }: LibraryNote): strin
   return time.slice(0, 10) < new Date(updated).toISOString().slice(0, 10) ? time : null
 }
 
-interface LibraryTexts {
+export interface LibraryTexts {
   /** By id, the oldest first. */
   readonly objects: ReadonlyMap<string, LibraryNote>
   /** File names by the ids of the files. */
@@ -60,8 +64,14 @@ interface LibraryTexts {
   readonly propertiesOf: (objectId: string) => string | undefined
   readonly blockOf: (
     blockId: string,
-  ) => { readonly object_id: string; readonly kind: string; readonly content: string } | undefined
+  ) => Pick<BlockRow, "object_id" | "kind" | "content" | "props"> | undefined
 }
+
+/** The place of a line in its note. */
+export type LinePlace = Pick<
+  BlockRow,
+  "id" | "object_id" | "part" | "parent_id" | "sort_key" | "kind"
+>
 
 /** In bytes. Linux and Android allow 255 for a file's name with its ending. */
 const longestName = 250
@@ -116,10 +126,64 @@ const createNames = () => {
   }
 }
 
+/** Lines that are nested deeper all go on one level: nobody writes so, and they are written recursively. */
+const deepest = 500
+
+const isTooDeep = (tree: BlockTree): boolean => {
+  let ids = childrenOf(tree, null)
+  for (let depth = 0; ids.length > 0; depth++) {
+    if (depth > deepest) return true
+    ids = ids.flatMap(id => childrenOf(tree, id))
+  }
+  return false
+}
+
+/** Returns a function that reads an outline of a note. The lines' texts and props are read when they are asked for. */
+const createSpecReader = (places: readonly LinePlace[], { blockOf }: LibraryTexts) => {
+  const rows = places.map(
+    ({ id, object_id, part, parent_id, sort_key, kind }): BlockRow => ({
+      ...{ id, object_id, part, parent_id, sort_key, kind },
+      ...{ content: "[]", props: null, collapsed: 0, created_at: 0, last_updated: 0 },
+    }),
+  )
+  const rowOf = new Map(rows.map(row => [row.id, row]))
+  let latest: Block | undefined
+  const read = (id: string): Block => {
+    // A line is asked several times in a row.
+    if (latest?.id !== id) latest = blockFromRow({ ...rowOf.get(id)!, ...blockOf(id) })
+    return latest
+  }
+  const specOf = (tree: BlockTree, id: string): BlockSpec => {
+    const { kind } = tree.blocks.get(id)!
+    const below = childrenOf(tree, id)
+    return {
+      get content() {
+        return read(id).content
+      },
+      ...(kind && { kind }),
+      get props() {
+        return read(id).props ?? {}
+      },
+      ...(below.length > 0 && { children: below.map(child => specOf(tree, child)) }),
+    }
+  }
+  const trees = treesFromRows(rows)
+  return (objectId: string, part: ObjectPart): readonly BlockSpec[] => {
+    let tree = trees.get(treeKey(objectId, part))
+    if (!tree) return []
+    if (isTooDeep(tree)) {
+      const ofPart = rows.filter(row => normalizePart(row.part) === part)
+      tree = buildTreeFromRows(ofPart.map(row => ({ ...row, parent_id: null })))
+    }
+    return childrenOf(tree, null).map(id => specOf(tree, id))
+  }
+}
+
 interface NoteWriter {
   /** The files of the notes that aren't in the trash, with their folders and without their ending. */
   readonly names: ReadonlyMap<string, string>
-  readonly write: (object: LibraryNote, rows: readonly BlockRow[]) => string
+  /** Writes a note line by line. The text of each is only read when it has come. */
+  readonly write: (object: LibraryNote, places: readonly LinePlace[]) => Iterable<string>
 }
 
 export const createNoteWriter = (library: LibraryTexts): NoteWriter => {
@@ -186,33 +250,21 @@ export const createNoteWriter = (library: LibraryTexts): NoteWriter => {
       return encodeURI(file) + (anchor && `#${anchor}`)
     }
 
-  const textOf = (object: LibraryNote, rows: readonly BlockRow[]): string => {
+  function* write(object: LibraryNote, places: readonly LinePlace[]): Generator<string> {
     const { id, title, layout } = object
     const noteOptions = { ...options, address: addressFrom(id), assetFolder: `${upFrom(id)}assets` }
-    const trees = treesFromRows(rows)
-    const toMarkdown = layout === "document" ? blocksToMarkdownDocument : blocksToMarkdownSections
-    const parts = objectParts.flatMap(part => {
-      const tree = trees.get(treeKey(id, part))
-      const text = tree && toMarkdown(specsFromTree(tree, childrenOf(tree, null)), noteOptions)
-      if (!text) return []
-      return part === "notes" ? [text] : [`**${part}**`, text]
-    })
-    return `${headOf(object)}${[`# ${escapeMarkdown(title, options)}`, ...parts].join("\n\n")}\n`
+    const linesOf = layout === "document" ? documentLines : sectionLines
+    const specsOf = createSpecReader(places, library)
+    yield `${headOf(object)}# ${escapeMarkdown(title, options)}\n`
+    for (const part of objectParts) {
+      let isBegun = false
+      for (const line of linesOf(specsOf(id, part), noteOptions)) {
+        if (!isBegun) yield part === "notes" ? "\n" : `\n**${part}**\n\n`
+        isBegun = true
+        yield `${line}\n`
+      }
+    }
   }
 
-  return {
-    names,
-    write: (object, rows) => {
-      try {
-        return textOf(object, rows)
-      } catch (error) {
-        if (!(error instanceof RangeError)) throw error
-        // The blocks are nested too deep to write them recursively, so they all go on one level.
-        return textOf(
-          object,
-          rows.map(row => ({ ...row, parent_id: null })),
-        )
-      }
-    },
-  }
+  return { names, write }
 }

@@ -210,89 +210,125 @@ const blockLines = (
  */
 const emptyItem = /^\s*(?:-|\d+\.)\s*$/
 
-const writeList = (
+/** The lines of a text. Notes are written one line after the other, since they can be of any length. */
+type Lines = Iterable<string>
+
+const textOfLines = (lines: Lines): string => [...lines].join("\n")
+
+/** `above` is the line before the list. Returns its last one. */
+function* writeList(
   specs: Specs,
   indent: string,
   options: MarkdownOptions,
-  lines: string[],
-): void => {
+  above = "-",
+): Generator<string, string> {
   let number = 0
+  let last = above
   for (const [index, spec] of specs.entries()) {
     number = spec.kind === "numbered" ? number + 1 : 0
     const own = blockLines(spec, indent, number, options)
     const isUnderline = index === 0 && emptyItem.test(own[0] ?? "")
-    if (isUnderline && !emptyItem.test(lines.at(-1) ?? "-")) lines.push("")
-    for (const line of own) lines.push(line)
+    if (isUnderline && !emptyItem.test(last)) yield ""
+    yield* own
+    last = own.at(-1) ?? last
     // Children begin below their parent's text. A tab block writes nothing, so its tabs take its place.
     const marker = spec.kind === "tabs" ? "" : number ? `${number}. ` : "- "
-    writeList(spec.children ?? [], indent + " ".repeat(marker.length), options, lines)
+    const below = indent + " ".repeat(marker.length)
+    last = yield* writeList(spec.children ?? [], below, options, last)
   }
-}
-
-const blocksToMarkdownList = (specs: Specs, options = plainMarkdown): string => {
-  const lines: string[] = []
-  writeList(specs, "", options, lines)
-  return lines.join("\n")
+  return last
 }
 
 // Layouts
 
-const joinPieces = (pieces: readonly string[]): string => pieces.join("\n\n")
+/** Puts an empty line between the pieces. Those without any line are left out. */
+function* joinPieces(pieces: Iterable<Lines>): Lines {
+  let isFirst = true
+  for (const piece of pieces) {
+    let isBegun = false
+    for (const line of piece) {
+      if (!isBegun && !isFirst) yield ""
+      isBegun = true
+      isFirst = false
+      yield line
+    }
+  }
+}
 
 /** Writes an outline: every block is a list item, except for tables without children. */
-export const blocksToMarkdown = (specs: Specs, options = plainMarkdown): string =>
+const outlineLines = (specs: Specs, options: MarkdownOptions): Lines =>
   joinPieces(
-    writePieces(
+    writePieces<Lines>(
       specs,
       spec => !isStandaloneTable(spec),
-      list => blocksToMarkdownList(list, options),
-      spec => [tableToMarkdown(spec, options).join("\n")],
-    ).filter(Boolean),
+      list => writeList(list, "", options),
+      spec => [tableToMarkdown(spec, options)],
+    ),
   )
+
+export const blocksToMarkdown = (specs: Specs, options = plainMarkdown): string =>
+  textOfLines(outlineLines(specs, options))
 
 const headingLine = (spec: BlockSpec, options: MarkdownOptions): string => {
   const text = inlineToMarkdown(spec.content, "", options).replace(/\n/g, " ")
   return kindPrefix(spec) + (options.isFile ? escapeHeading(text) : text)
 }
 
-const paragraph = (spec: BlockSpec, options: MarkdownOptions): string => {
-  const { children = [], ...alone } = spec
-  const text = spec.kind
-    ? blocksToMarkdown([alone], options)
+function* paragraph(spec: BlockSpec, options: MarkdownOptions): Lines {
+  const { content, kind, props, children = [] } = spec
+  // Other programs take a list below a quote for a part of it only if each line has the mark.
+  const isQuote = (kind === "quote" || kind === "callout") && options.isFile
+  const marked = (text: string) => (isQuote ? text.replaceAll("\n", "\n> ") : text)
+  const text = kind
+    ? blocksToMarkdown([{ content, kind, ...(props && { props }) }], options)
         .replace(/^- /, "")
         .replace(/\n {2}/g, "\n")
     : blockText(spec, "", options)
-  const below = blocksToMarkdown(children, options)
-  const gap = emptyItem.test(below.split("\n", 1)[0]!) ? "\n\n" : "\n"
-  const whole = below ? text + gap + below : text
-  // Other programs take a list below a quote for a part of it only if each line has the mark.
-  const isQuote = spec.kind === "quote" || spec.kind === "callout"
-  return isQuote && options.isFile ? whole.replaceAll("\n", "\n> ") : whole
+  yield marked(text)
+  let isFirst = true
+  for (const line of outlineLines(children, options)) {
+    if (isFirst && emptyItem.test(line.split("\n", 1)[0]!)) yield marked("\n").slice(1)
+    isFirst = false
+    yield marked(`\n${line}`).slice(1)
+  }
 }
 
-const documentPieces = (specs: Specs, options: MarkdownOptions): string[] =>
-  writePieces(
+const documentPieces = (specs: Specs, options: MarkdownOptions): Iterable<Lines> =>
+  writePieces<Lines>(
     specs,
     spec => kindCaps(spec.kind).documentList,
-    list => blocksToMarkdown(list, options),
-    spec =>
-      kindCaps(spec.kind).sectionHeading
-        ? [headingLine(spec, options), ...documentPieces(spec.children ?? [], options)]
-        : [paragraph(spec, options)],
+    list => outlineLines(list, options),
+    function* (spec) {
+      if (!kindCaps(spec.kind).sectionHeading) {
+        yield paragraph(spec, options)
+        return
+      }
+      yield [headingLine(spec, options)]
+      yield* documentPieces(spec.children ?? [], options)
+    },
   )
 
 /** Writes a document: paragraphs under headings, with lists only for list items. */
-export const blocksToMarkdownDocument = (specs: Specs, options = plainMarkdown): string =>
+export const documentLines = (specs: Specs, options: MarkdownOptions): Lines =>
   joinPieces(documentPieces(specs, options))
 
-const sectionPieces = (specs: Specs, options: MarkdownOptions): string[] =>
-  writePieces(
+export const blocksToMarkdownDocument = (specs: Specs, options = plainMarkdown): string =>
+  textOfLines(documentLines(specs, options))
+
+const sectionPieces = (specs: Specs, options: MarkdownOptions): Iterable<Lines> =>
+  writePieces<Lines>(
     specs,
     spec => !kindCaps(spec.kind).sectionHeading,
-    list => blocksToMarkdown(list, options),
-    spec => [headingLine(spec, options), ...sectionPieces(spec.children ?? [], options)],
+    list => outlineLines(list, options),
+    function* (spec) {
+      yield [headingLine(spec, options)]
+      yield* sectionPieces(spec.children ?? [], options)
+    },
   )
 
 /** Writes headings with outlines under them. */
-export const blocksToMarkdownSections = (specs: Specs, options = plainMarkdown): string =>
+export const sectionLines = (specs: Specs, options: MarkdownOptions): Lines =>
   joinPieces(sectionPieces(specs, options))
+
+export const blocksToMarkdownSections = (specs: Specs, options = plainMarkdown): string =>
+  textOfLines(sectionLines(specs, options))

@@ -21,25 +21,21 @@ export const isStandaloneTable = (spec: BlockSpec): boolean =>
  * Writes each run of neighbouring blocks that belong together, such as a list, as one piece, and all other
  * blocks one by one.
  */
-export const writePieces = (
+export function* writePieces<Piece>(
   specs: readonly BlockSpec[],
   isTogether: (spec: BlockSpec) => boolean,
-  writeTogether: (specs: readonly BlockSpec[]) => string,
-  writeOne: (spec: BlockSpec) => readonly string[],
-): string[] => {
-  const pieces: string[] = []
+  writeTogether: (specs: readonly BlockSpec[]) => Piece,
+  writeOne: (spec: BlockSpec) => Iterable<Piece>,
+): Generator<Piece> {
   let stretch: BlockSpec[] = []
-  const endStretch = (): void => {
-    if (stretch.length) pieces.push(writeTogether(stretch))
-    stretch = []
-  }
   for (const spec of specs) {
-    if (isTogether(spec)) stretch.push(spec)
-    else {
-      endStretch()
-      for (const piece of writeOne(spec)) pieces.push(piece)
+    if (isTogether(spec)) {
+      stretch.push(spec)
+      continue
     }
+    if (stretch.length) yield writeTogether(stretch)
+    stretch = []
+    yield* writeOne(spec)
   }
-  endStretch()
-  return pieces
+  if (stretch.length) yield writeTogether(stretch)
 }
