@@ -4,6 +4,7 @@ import {
   type Account,
   edit,
   line,
+  linkTo,
   many,
   note,
   type Op,
@@ -52,6 +53,16 @@ export const readingBurdens: Readonly<
     }
     await askAll(server, account)
     await post(server, account, "/api/exports", {})
+  },
+  "lines full of links to a note whose title has 4 MB": async server => {
+    const account = await openWriter(server, `Linker ${randomUUID()}`)
+    const id = randomUUID()
+    await upload(server, account, [note(account, "t".repeat(longest), id)])
+    for (let count = 0; count < 5; count++) {
+      const links = many(40_000, () => linkTo(id))
+      await upload(server, account, [line(account, [textNode("not there"), ...links])])
+    }
+    await askAll(server, account)
   },
   "a guide with 100 rows of 4 MB": async server => {
     const account = await openWriter(server, `Guided ${randomUUID()}`)

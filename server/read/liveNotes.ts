@@ -73,9 +73,14 @@ const statements = perStore(({ db }) => ({
   title: db.prepare<[string], string>("SELECT title FROM objects WHERE id = ?").pluck(),
 }))
 
-/** The beginning of a note's title, if the note is in this space. */
-export const beginningOfTitle = (store: Store, id: string, spaceId: SqlValue): string | undefined =>
-  statements(store).beginning.get(id, spaceId)
+/** Returns a function that finds the beginnings of titles in a space. A line can have thousands of links to one note. */
+export const titleReader = (store: Store, spaceId: SqlValue): TitleOf => {
+  const known = new Map<string, string | undefined>()
+  return id => {
+    if (!known.has(id)) known.set(id, statements(store).beginning.get(id, spaceId))
+    return known.get(id)
+  }
+}
 
 export const wholeTitle = (store: Store, { id, title }: LiveNote): string =>
   title.length < keptTitle ? title : (statements(store).title.get(id) ?? title)

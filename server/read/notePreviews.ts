@@ -5,8 +5,8 @@ import type { InlineContent } from "#model/content/inlineContent.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import type { LiveNote, Reader } from "./liveNotes.ts"
-import { readContent } from "./noteTexts.ts"
+import { type LiveNote, type Reader, titleReader } from "./liveNotes.ts"
+import { readContent, titlesInLine } from "./noteTexts.ts"
 
 export interface PreviewLine {
   readonly kind: string
@@ -43,7 +43,10 @@ const longestLine = 300
 
 const kindOf = ({ kind }: Row): string => (typeof kind === "string" ? kind : "text")
 
-const blocksInOrder = (store: Store, objectId: string): readonly Row[] => {
+/** What a place takes beside its texts, in bytes. */
+const placeBytes = 300
+
+const placesOf = (store: Store, objectId: string) => {
   const blocks: PlacedBlock[] = []
   let characters = 0
   for (const block of statements(store).places.iterate(objectId)) {
@@ -51,33 +54,28 @@ const blocksInOrder = (store: Store, objectId: string): readonly Row[] => {
     if (characters > most.characters) break
     blocks.push(block)
   }
-  return blocks.sort(bySortKey)
+  return { blocks, bytes: characters + placeBytes * blocks.length }
 }
 
-/** The first lines of a note, with links as the titles of the linked notes. */
-export const previewLines = async (
+const firstLines = async (
   { store, takeBreak }: Reader,
   objectId: string,
+  blocks: readonly Row[],
   max: number,
 ): Promise<PreviewLine[]> => {
-  await takeBreak()
   const sql = statements(store)
-  const children = groupBy(
-    blocksInOrder(store, objectId),
-    block => (block.parent_id ?? null) as string | null,
-  )
-  const spaceId = store.readRow("objects", objectId)?.space_id
-  const titleOf = (id: string) => {
-    const object = store.readRow("objects", id)
-    // A link can have any id, also that of another account's note.
-    return object?.space_id === spaceId ? String(object?.title) : undefined
-  }
-  const labelled = (content: InlineContent): InlineContent =>
-    content.map(node =>
+  const children = groupBy(blocks, block => (block.parent_id ?? null) as string | null)
+  const spaceId = store.readRow("objects", objectId)?.space_id ?? null
+  // A link can have any id, also that of another account's note.
+  const titleOf = titleReader(store, spaceId)
+  const labelled = (content: InlineContent): InlineContent => {
+    const titleOfLink = titlesInLine(titleOf)
+    return content.map(node =>
       node.type === "wikiLink"
-        ? { ...node, attrs: { ...node.attrs, label: linkText(node.attrs, titleOf) } }
+        ? { ...node, attrs: { ...node.attrs, label: linkText(node.attrs, titleOfLink) } }
         : node,
     )
+  }
 
   const lines: PreviewLine[] = []
   const waiting: Row[] = []
@@ -95,6 +93,22 @@ export const previewLines = async (
     addBelow(block.id)
   }
   return lines
+}
+
+/** The first lines of a note, with links as the titles of the linked notes. */
+export const previewLines = async (
+  reader: Reader,
+  objectId: string,
+  max: number,
+): Promise<PreviewLine[]> => {
+  await reader.takeBreak()
+  const { blocks, bytes } = placesOf(reader.store, objectId)
+  reader.room.need(bytes)
+  try {
+    return await firstLines(reader, objectId, blocks.sort(bySortKey), max)
+  } finally {
+    reader.room.leave(bytes)
+  }
 }
 
 const hasWrittenBody = async ({ store, takeBreak }: Reader, objectId: string): Promise<boolean> => {

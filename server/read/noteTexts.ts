@@ -24,6 +24,16 @@ export const readContent = (content: SqlValue | undefined): InlineContent => {
   return structuredClone(sliceContent(nodes, 0, longestLine))
 }
 
+/** The titles for the links of one line. They come in until they are as long as a book together. */
+export const titlesInLine = (titleOf: TitleOf): TitleOf => {
+  let rest = longestLine
+  return id => {
+    const title = titleOf(id)?.slice(0, rest)
+    rest -= title?.length ?? 0
+    return title
+  }
+}
+
 /**
  * The props of blocks whose file name or title is searched, and null for others. Those of tables are large
  * and aren't needed.
@@ -81,7 +91,8 @@ interface StoredText {
 const toText = ({ id, content, kind, props }: StoredText): KeptText[] => {
   const nodes = readContent(content)
   const settings = mediaProps(kind, props)
-  const read = (titleOf?: TitleOf) => blockSearchText(nodes, kind, settings, titleOf)
+  const read = (titleOf?: TitleOf) =>
+    blockSearchText(nodes, kind, settings, titleOf && titlesInLine(titleOf))
   const text = searchableText(read())
   const stored = String(content).length
   const withTitles = textWithTitles(id, nodes, text.text.length + 2 * stored, read)
@@ -113,6 +124,9 @@ const sizeOf = ({ text, plain, withTitles, stored }: KeptText): number => {
     (withTitles ? 4 * text.length + 2 * stored : text.length) + (plain === text ? 0 : plain.length)
   return (isWide(text) ? 2 : 1) * characters + lineSize
 }
+
+const sizeOfAll = (texts: readonly KeptText[]): number =>
+  texts.reduce((sum, text) => sum + sizeOf(text), 100)
 
 /** The notes of one account that are in memory. */
 interface Holding {
@@ -169,13 +183,13 @@ const cacheOf = perStore(store => {
       holdings.set(accountId, holding)
     },
     /**
-     * Keeps the texts of a note, unless the account already has as much as it may. Drops the texts of
-     * other accounts when all together take too much.
+     * Keeps the texts of a note, unless the account already has as much as it may, and returns whether it does. Drops
+     * the texts of other accounts when all together take too much.
      */
-    keep: (accountId: string, objectId: string, texts: readonly KeptText[]): void => {
+    keep: (accountId: string, objectId: string, texts: readonly KeptText[]): boolean => {
       const holding = holdingOf(accountId)
-      const size = texts.reduce((sum, text) => sum + sizeOf(text), 100)
-      if (holding.size + size > limits.ofAccount) return
+      const size = sizeOfAll(texts)
+      if (holding.size + size > limits.ofAccount) return false
       drop(objectId)
       kept.set(objectId, { texts, size, holding })
       holding.objectIds.add(objectId)
@@ -185,6 +199,7 @@ const cacheOf = perStore(store => {
         if (total <= limits.ofAll || id === accountId) break
         forget(id)
       }
+      return true
     },
   }
 })
@@ -213,14 +228,23 @@ const statements = perStore(({ db }) => {
   }
 })
 
+/** Counts texts that aren't kept, for as long as the reader looks through them. */
+function* counted({ room }: Reader, texts: readonly KeptText[]): Generator<readonly KeptText[]> {
+  const size = sizeOfAll(texts)
+  room.need(size)
+  try {
+    yield texts
+  } finally {
+    room.leave(size)
+  }
+}
+
 /**
  * The texts of a note's blocks, the last changed first. Very long notes come in several pieces, so that
  * other requests are answered in between; there the newest block is first.
  */
-export function* textsOf(
-  { store, account }: Reader,
-  objectId: string,
-): Generator<readonly KeptText[]> {
+export function* textsOf(reader: Reader, objectId: string): Generator<readonly KeptText[]> {
+  const { store, account } = reader
   const cache = cacheOf(store)
   const known = cache.get(objectId)
   if (known) {
@@ -230,8 +254,8 @@ export function* textsOf(
   const sql = statements(store)
   if (sql.size.get(objectId)! < limits.ofNote) {
     const texts = sql.all.all(objectId).flatMap(toText)
-    cache.keep(account.id, objectId, texts)
-    yield texts
+    if (cache.keep(account.id, objectId, texts)) yield texts
+    else yield* counted(reader, texts)
     return
   }
   let piece: KeptText[] = []
@@ -247,13 +271,13 @@ export function* textsOf(
         size += sizeOf(text)
       }
       if (size < limits.ofPiece) continue
-      yield piece
+      yield* counted(reader, piece)
       piece = []
       size = 0
     }
     ids = sql.idsBefore.all(objectId, ids.at(-1)!.place)
   }
-  yield piece
+  yield* counted(reader, piece)
 }
 
 /** The time after which an account's texts are dropped. Open devices ask for a new token every hour. */

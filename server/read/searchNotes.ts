@@ -14,8 +14,8 @@ import { firstOf } from "#shared/lib/firstOf.ts"
 import type { Room } from "../fairness/memoryBudget.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { beginningOfTitle, type LiveNote, type Reader, wholeTitle } from "./liveNotes.ts"
-import { type BlockText, mediaProps, readContent, textsOf } from "./noteTexts.ts"
+import { type LiveNote, type Reader, titleReader, wholeTitle } from "./liveNotes.ts"
+import { type BlockText, mediaProps, readContent, textsOf, titlesInLine } from "./noteTexts.ts"
 
 /** A matching block: its row, its text as people read it, and the title and class of its note. */
 export type BlockHit = Row & {
@@ -39,7 +39,7 @@ const selectBlock = perStore(({ db }) =>
 export const readHit = (store: Store, blockId: string, note: LiveNote): BlockHit | null => {
   const row = selectBlock(store).get(blockId)
   if (!row) return null
-  const titleOf = (id: string) => beginningOfTitle(store, id, row.space_id ?? null)
+  const titleOf = titlesInLine(titleReader(store, row.space_id ?? null))
   const { content, kind, props } = row
   const text = blockSearchText(readContent(content), kind, mediaProps(kind, props), titleOf)
   return { ...row, text, title: note.title, object_class_id: note.class_id }
