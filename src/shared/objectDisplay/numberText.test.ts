@@ -10,11 +10,14 @@ const browserSpeaks = (...languages: readonly string[]) => vi.stubGlobal("naviga
 const refused = "That isn’t a number"
 
 test.each([
-  ["en-GB", { "1,250": 1250, "1.250": 1.25, "£12,500.50": 12_500.5, "-$5": -5, "5 usd": 5 }],
+  ["en-GB", { "1,250": 1250, "1.250": 1.25, "£12,500.50": 12_500.5, "-$5": -5, "5 USD": 5 }],
   ["de-DE", { "1.250": 1250, "1,250": 1.25, "12.500,00 €": 12_500, "EUR 3": 3, "12.90": 12.9 }],
   ["sv-SE", { "99,50 kr": 99.5, "€ -5": -5 }],
   ["zh-CN", { "￥１２": 12, "100元": 100 }],
-  ["en-US", { "12€50": refused, "12 apples": refused, "5 kg": refused, $: refused }],
+  [
+    "en-US",
+    { "12€50": refused, "12 apples": refused, "5 kg": refused, "2 cup": refused, $: refused },
+  ],
 ])("a number is read as it is written in %s", (language, numbers) => {
   browserSpeaks(language, "de", "en")
   for (const [text, number] of Object.entries(numbers)) expect(readTypedNumber(text)).toBe(number)

@@ -23,9 +23,10 @@ const inLanguage = cacheLast((language: string | undefined) => {
   return {
     format,
     decimalSign: format.formatToParts(0.5).find(({ type }) => type === "decimal")!.value,
+    // Codes count in capitals only: "2 cup" is no money.
     isCurrency: (text: string): boolean => {
       currencies ??= new Set(["元", ...Intl.supportedValuesOf("currency").flatMap(signsOf)])
-      return currencies.has(text) || currencies.has(text.toUpperCase())
+      return currencies.has(text)
     },
   }
 })
