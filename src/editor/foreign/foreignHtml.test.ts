@@ -60,7 +60,7 @@ test("formulas of web pages arrive as TeX", () => {
 test("raised and lowered signs make no other number of the one before them", () => {
   const cases: [string, string][] = [
     ["1847<sup>3</sup>", "1847³"],
-    ["12 m<sup>2</sup>, H<sub>2</sub>O, 10<sup>-6</sup>", "12 m², H₂O, 10⁻⁶"],
+    ["12 m<sup>2</sup>, H<sub>2</sub>O, 10<sup>-6</sup> s<sup>–1</sup>", "12 m², H₂O, 10⁻⁶ s⁻¹"],
     ['5<span style="font-size:0.6em;vertical-align:super">7</span>', "5⁷"],
     ['1848<sup><a href="https://e.com/"><span>3</span></a></sup>', "1848[³](https://e.com/)"],
     ["1849<sup>3, 4</sup>", "1849³, ⁴"],

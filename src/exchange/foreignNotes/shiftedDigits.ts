@@ -7,8 +7,8 @@ interface PageNode {
   data?: string
 }
 
-const signs = "0123456789+-−"
-const heights = { sup: "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻", sub: "₀₁₂₃₄₅₆₇₈₉₊₋₋" }
+const signs = "0123456789+-−–"
+const heights = { sup: "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁻", sub: "₀₁₂₃₄₅₆₇₈₉₊₋₋₋" }
 
 const textOf = ({ data = "", childNodes = [] }: PageNode): string =>
   [data, ...Array.from(childNodes, textOf)].join("")
@@ -16,7 +16,7 @@ const textOf = ({ data = "", childNodes = [] }: PageNode): string =>
 /** Writes the digits in a raised or lowered element, and the sign of a power or a charge beside them. */
 export const keepShiftedDigits = (element: PageNode, height: keyof typeof heights): void => {
   const write = (node: PageNode): void => {
-    node.data &&= node.data.replace(/[+−-]?\d+[+−-]?/g, number =>
+    node.data &&= node.data.replace(/[+−–-]?\d+[+−–-]?/g, number =>
       number.replace(/./g, sign => heights[height][signs.indexOf(sign)]!),
     )
     for (const child of node.childNodes ?? []) write(child)

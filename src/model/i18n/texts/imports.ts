@@ -202,9 +202,9 @@ export const importsTexts = {
     { one: "{{count}} day goes into the journal", other: "{{count}} days go into the journal" },
   ],
   "imports.reportSourceTag": [
-    "笔记都带有标签“{{v0}}”",
-    "筆記都帶有標籤「{{v0}}」",
-    "The notes get the tag “{{v0}}”",
+    "新笔记都带有标签“{{v0}}”",
+    "新筆記都帶有標籤「{{v0}}」",
+    "New notes get the tag “{{v0}}”",
   ],
   "imports.reportAssets": [
     "{{count}} 张图片",
