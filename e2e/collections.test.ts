@@ -243,7 +243,7 @@ test("a new line of a database leads to a note of that name, and a new note is w
   await page.locator(outline).getByText("Start with the fourth chapter").waitFor()
 })
 
-test("a title that exists makes nothing, says so with a way to it, and makes room for the next one", async () => {
+test("a title that exists makes nothing, says so with a way to it, and can be corrected", async () => {
   const database = { classIds: [classIds.page], views: defaultDatabaseViews, filters: [] }
   const { page, ids } = await showNotes([
     { title: "Pictures", lines: ["Lisbon"] },
@@ -281,6 +281,7 @@ test("a title that exists makes nothing, says so with a way to it, and makes roo
     await page.locator("input:focus").waitFor()
     await enter("Pictures")
     await notice.waitFor()
+    await page.keyboard.press("Control+Backspace")
     await enter(title)
     // Either the page of the new object has opened, or its row has appeared.
     const line = page.locator(`${outline} .ProseMirror-focused`)

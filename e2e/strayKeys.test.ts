@@ -704,7 +704,11 @@ test("the row for a new note takes one name after the other", async () => {
   const table = page.locator("[data-table-view]")
   await table.getByRole("button", { name: "New" }).last().click()
   const names = ["Baker and sons", "Acme", "Candle light", "Deli"]
-  for (const name of names) await enter(name)
+  for (const name of names) {
+    // A title that is taken stays in the field.
+    await page.keyboard.press("Control+a")
+    await enter(name)
+  }
   for (const name of names) await table.getByRole("link", { name }).waitFor()
   // There is such a note already, and a message leads to it.
   expect(await table.getByRole("link", { name: "Acme" }).count()).toBe(1)

@@ -217,10 +217,15 @@ test("errands that come back are done again, also by who has left the page witho
   await page.keyboard.type("Laundry")
   await page.keyboard.press("Enter")
   await again.waitFor()
-  // The next text becomes another task.
+  // The next text becomes another task, and the title that is taken stays to be corrected.
   await page.keyboard.type("Ironing")
   await page.keyboard.press("Enter")
   await row("Ironing").waitFor()
+  const taken = page.getByRole("textbox", { name: "New task" }).first()
+  expect(await taken.inputValue()).toBe("Laundry")
+  await taken.press("Escape")
+  await again.waitFor({ state: "detached" })
+  await page.getByRole("button", { name: "New task" }).click()
 
   await page.keyboard.type("Post")
   await page.getByRole("link", { name: "All notes" }).click()

@@ -30,15 +30,11 @@ export const tellConflict = (conflict: ObjectRecord | null, open?: Open): void =
   else showErrorToast(translate("errors.emptyTitle"))
 }
 
-/**
- * If the title is taken, says so and selects the text, so that the user can correct or replace it.
- * False when it is free.
- */
+/** If the title is taken, says so, and leaves what was typed to be corrected. False when it is free. */
 export const refuseTaken = (field: HTMLInputElement, open?: Open): boolean => {
   const conflict = titleConflict(field.value)
   if (conflict === undefined) return false
   tellConflict(conflict, open)
-  field.select()
   return true
 }
 

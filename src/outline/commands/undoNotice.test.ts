@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test } from "vitest"
+import { afterEach, beforeEach, expect, test, vi } from "vitest"
 import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { ancestorsOf, documentOrder } from "#model/blocks/treeReading.ts"
@@ -9,7 +9,7 @@ import { initialOutlineState, resolvePane } from "#model/store/outlineState.ts"
 import { dispatch, dropHistory, outlineStore, setPane, setTree } from "#model/store/outlineStore.ts"
 import { undo } from "#model/store/undo.ts"
 import { setToaster, type Toast } from "#shared/lib/toasts.ts"
-import { deleteTableAxis, deleteWithNotice } from "./undoNotice.ts"
+import { deleteByLetter, deleteTableAxis, deleteWithNotice } from "./undoNotice.ts"
 
 const toasts = new Map<string, Toast>()
 
@@ -62,6 +62,22 @@ test("it comes back, too, when another device has changed the note since", () =>
   deleteWithNotice({ type: "delete", ids: ["b"] }, "main")
   dropHistory(["note"])
   pressUndo()
+  expect(drawn()).toBe(all)
+})
+
+test.each([
+  ["alone", false],
+  ["and begins a word", true],
+])("a letter that deletes lines %s says so only once that is clear", (_, isWord) => {
+  vi.useFakeTimers()
+  const pane = resolvePane(outlineStore.getState(), "main")!
+  deleteByLetter({ pane, ids: ["b"], anchor: "b", head: "b" })
+  expect([drawn(), toasts.size]).toEqual(["a -d e", 0])
+  if (isWord) undo()
+  vi.runAllTimers()
+  vi.useRealTimers()
+  expect(toasts.size).toBe(isWord ? 0 : 1)
+  if (!isWord) pressUndo()
   expect(drawn()).toBe(all)
 })
 

@@ -1,11 +1,12 @@
 /**
- * A press that deletes blocks shows a message that offers to undo it, since phones have no key for
- * undo. Later edits stay: if there are any, the blocks are inserted again instead.
+ * A press or a letter that deletes blocks shows a message that offers to undo it: phones have no key for undo, and
+ * the letter may have been meant as text. Later edits stay: if there are any, the blocks are inserted again instead.
  */
 
 import { maySetCaret } from "#data/prefs/editorPrefs.ts"
 import { offerUndo } from "#data/undo/undoToasts.ts"
 import { undoRedo } from "#editor/keys/undoRedoKey.ts"
+import { wordPace } from "#editor/nextWord/letters.ts"
 import { goOnWriting } from "#editor/nextWord/nextWord.ts"
 import { type BlockTree, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
@@ -17,12 +18,17 @@ import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { editingState, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStore.ts"
 import { caretUnderPopups } from "#shared/controls/popupStack.ts"
+import { deleteSelected, type SelectedBlocks } from "../selection/selectedBlocks.ts"
 
-const offerBack = (message: string, bringBack: () => void): void => {
+const offerBack = (message: string, bringBack: () => void, delay = 0): void => {
   const newest = () => outlineStore.getState().undoStack.at(-1)
   const step = newest()
   const run = () => (newest() === step ? undoRedo.undo() : bringBack())
-  if (step) offerUndo(message, step, { run })
+  const offer = () => {
+    if (step && outlineStore.getState().undoStack.includes(step)) offerUndo(message, step, { run })
+  }
+  if (delay) setTimeout(offer, delay)
+  else offer()
 }
 
 /** The deleted blocks, without those that were under another deleted one. */
@@ -70,21 +76,30 @@ export const caretAfterDeletion: AfterEdit = ({ focus }, pane, next) => {
   return editingState({ pane, id: focus.id, caret: focus.at })
 }
 
-/** Runs an edit that deletes blocks by a press. Shows no message if they were empty. */
+/** Offers back what the edit deletes, after the delay in milliseconds. Shows no message if that was empty. */
+const offerDeleted = (pane: string, edit: () => void, delay?: number): void => {
+  const before = resolvePane(outlineStore.getState(), pane)
+  edit()
+  const after = resolvePane(outlineStore.getState(), pane)
+  if (!before || !after) return
+  const gone = [...before.tree.blocks.values()].filter(({ id }) => !after.tree.blocks.has(id))
+  if (!gone.some(saysSomething)) return
+  const branches = goneBranches(before.tree, after.tree)
+  const bringBack = () => {
+    for (const id of branches) insertAgain(before, id)
+  }
+  offerBack(translate("blockMenu.deleted", { count: gone.length }), bringBack, delay)
+}
+
+/** Runs an edit that deletes blocks by a press. */
 export const deleteWithNotice = (
   op: TreeOpOf<"delete"> | TreeOpOf<"removeTab">,
   pane: string,
-): void => {
-  const before = resolvePane(outlineStore.getState(), pane)
-  const result = dispatch(op, caretAfterDeletion, pane)
-  if (!before || !result.changed) return
-  const gone = [...before.tree.blocks.values()].filter(({ id }) => !result.tree.blocks.has(id))
-  if (!gone.some(saysSomething)) return
-  const branches = goneBranches(before.tree, result.tree)
-  offerBack(translate("blockMenu.deleted", { count: gone.length }), () => {
-    for (const id of branches) insertAgain(before, id)
-  })
-}
+): void => offerDeleted(pane, () => dispatch(op, caretAfterDeletion, pane))
+
+/** Deletes the selected lines by a letter. The message comes once no word has followed, which would take their place. */
+export const deleteByLetter = (selected: SelectedBlocks): void =>
+  offerDeleted(selected.pane.pane, () => deleteSelected(selected), wordPace)
 
 /** Deletes a row or column of a table, whose tools are pressed too. */
 export const deleteTableAxis = (op: TreeOpOf<"tableAxis">, pane: string): void => {

@@ -28,6 +28,7 @@ import { resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
+import { deleteByLetter } from "../commands/undoNotice.ts"
 import { blockMenuStore } from "../menu/menuContext.ts"
 import { enterHandlerFor, toggleTaskLinks } from "../state/blockRegistries.ts"
 import { runOutlineCommand } from "../state/outlineCommandsPort.ts"
@@ -106,7 +107,7 @@ const commands: Readonly<Partial<Record<CommandId, Command>>> = {
   foldAll: ({ pane }) => runOutlineCommand("foldAll", pane.pane),
   selOpen: ({ pane }) => runOutlineCommand("zoomIn", pane.pane),
   selOpenPanel: ({ pane, head }) => openInPanel(pane.objectId, head),
-  selDelete: deleteSelected,
+  selDelete: deleteByLetter,
   selUndo: () => flushSync(undoRedo.undo),
   selHighlight: selected =>
     editBlocks(selected, {

@@ -1,7 +1,6 @@
 import "./taskRows.css"
 import { Plus } from "lucide-react"
 import { type ComponentProps, type KeyboardEvent, useEffect, useRef, useState } from "react"
-import { flushSync } from "react-dom"
 import { handleObjectLinkClick } from "#core/navigation/links/linkClicks.tsx"
 import { createTitled } from "#data/objects/byTitle.ts"
 import { toIssue } from "#model/errors/appError.ts"
@@ -71,15 +70,9 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
     setConflict(why)
   }
 
-  /** Shows a title again. It is selected, so that the next letter replaces it. */
-  const giveBack = (title: string, why?: ObjectRecord | null) => {
-    if (typed.current) {
-      setReturnedLater(others => [...others, { title, conflict: why }])
-      return
-    }
-    flushSync(() => edit(title, why))
-    if (document.activeElement === field.current) field.current?.select()
-  }
+  /** Shows a title again, in a row of its own: somebody may be typing the next one here. */
+  const giveBack = (title: string, why?: ObjectRecord | null) =>
+    setReturnedLater(others => [...others, { title, conflict: why }])
 
   const create = async (): Promise<void> => {
     const title = typed.current.trim()
