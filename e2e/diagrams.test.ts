@@ -78,13 +78,17 @@ test("a drawing outlives a reload and arrives on another device", async () => {
   const saved = await props()
   expect(saved).toMatchObject({ text: "Ship it" })
 
-  // Only viewing the drawing must not change it.
+  // Only viewing the drawing must not change it, and one writes on where one was.
+  await page.getByText("A line").click()
+  await page.keyboard.press("End")
   await preview.click()
   await page.locator(`${editor} canvas`).first().waitFor()
   await page.waitForTimeout(500)
   await page.locator("[data-diagram-done]").click()
   await page.locator(editor).waitFor({ state: "detached" })
   expect(await props()).toEqual(saved)
+  await page.keyboard.type(" goes on")
+  await page.getByText("A line goes on").waitFor()
 
   // Going back leaves it as Done does.
   await page.evaluate(() => {

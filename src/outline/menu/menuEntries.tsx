@@ -86,10 +86,7 @@ const DiagramMenuSection = ({ context }: BlockMenuSectionProps) => {
           noteTitle: object?.title ?? "",
           fallback: translate("diagram.name"),
         }}
-        onEdit={() => {
-          setEditing(null)
-          openDiagramEditor({ objectId, part, blockId: id })
-        }}
+        onEdit={() => openDiagramEditor({ objectId, part, blockId: id })}
       />
     </>
   )

@@ -1,6 +1,10 @@
-/** The drawing that is open in the editor. */
+/** The drawing that is open in the editor. Once that is closed, one goes on writing where one was. */
+import { flushSync } from "react-dom"
 import type { ObjectPart } from "#model/blocks/block.ts"
+import type { CaretSnapshot } from "#model/store/outlineState.ts"
+import { resumeWriting, setEditing } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
+import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 
 export interface DiagramTarget {
   readonly objectId: string
@@ -12,8 +16,16 @@ export const diagramEditorTarget = createStateStore<{ readonly target: DiagramTa
   target: null,
 })
 
-/** Must be called after the caret has left the text. */
-export const openDiagramEditor = (target: DiagramTarget): void =>
-  diagramEditorTarget.setState({ target })
+let caret: CaretSnapshot | null = null
 
-export const closeDiagramEditor = (): void => diagramEditorTarget.setState({ target: null })
+export const openDiagramEditor = (target: DiagramTarget): void => {
+  caret = caretUnderPopups()
+  setEditing(null)
+  diagramEditorTarget.setState({ target })
+}
+
+export const closeDiagramEditor = (): void => {
+  // The page takes no focus before the editor is gone.
+  flushSync(() => diagramEditorTarget.setState({ target: null }))
+  resumeWriting(caret)
+}

@@ -27,7 +27,6 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
-import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import type { ShownNote } from "./NoteMenuList.tsx"
 import { NoticesButton } from "./NoticesButton.tsx"
 import { SyncStatusButton } from "./SyncStatusButton.tsx"
@@ -47,14 +46,11 @@ const ZenButton = ({ side }: { readonly side: Side }) => {
 
 export const PanelToggleButton = () => {
   const isOpen = useStateStore(panelStore, ({ open }) => open)
-  const isPhone = useIsPhoneWidth()
   return (
     <IconButton
       label={translate(isOpen ? "topBar.collapseRightPanel" : "topBar.openRightPanel")}
       keys={shortcutHint("pagePanel")}
       pressed={isOpen}
-      // On phones the panel covers the text, so the caret must leave it.
-      {...(isPhone && { onMouseDown: undefined })}
       onClick={togglePanel}
     >
       <PanelRight aria-hidden />

@@ -4,7 +4,6 @@ import { objectTitleOrMissing } from "#editor/content/linkLooks.ts"
 import { parseTreeKey } from "#model/blocks/block.ts"
 import { contentDisplayText } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
-import { setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { MoreMenu } from "#outline/media/MediaButtons.tsx"
 import { useIsNear } from "#outline/media/mediaTools.ts"
@@ -28,10 +27,7 @@ export const DiagramBlock = ({ id, block: { props, content }, active }: RowConte
   const hasFailed = useMissingPreview(target, assetId, previewId)
   const resize = useMediaResize(props, id)
   const { isNear, approach } = useIsNear()
-  const edit = () => {
-    setEditing(null)
-    openDiagramEditor(target)
-  }
+  const edit = () => openDiagramEditor(target)
 
   if (!previewId) {
     const state = hasFailed ? "diagram.previewFailed" : "diagram.generatingPreview"
