@@ -45,6 +45,20 @@ export const relatedBurdens: Readonly<
     const back = [notes[0]!, remove("object_redirects", from)]
     await upload(server, account, back, { atomic: true })
   },
+  "20,000 notes that were merged one into the next, deleted": async (server, account) => {
+    const { spaceId: space_id } = account
+    const ids = many(20_000, () => randomUUID())
+    const merged = ids.slice(0, -1)
+    const redirects = merged.map((id, index) => {
+      const data = { space_id, target_id: ids[index + 1] }
+      return { op: "PUT", table: "object_redirects", id, data }
+    })
+    const notes = ids.map(id => note(account, id, id))
+    await upload(server, account, notes)
+    await upload(server, account, redirects)
+    const deletions = merged.map(id => remove("objects", id))
+    await upload(server, account, deletions)
+  },
   "a line with 60,000 links to it, moved ten times": async (server, account) => {
     const notes = [await openNote(server, account), await openNote(server, account)]
     const id = randomUUID()
