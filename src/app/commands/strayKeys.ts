@@ -24,7 +24,7 @@ import {
   goOnWriting,
   hearKey,
   hearPress,
-  placeAfter,
+  isCaretWaiting,
 } from "#editor/nextWord/nextWord.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
@@ -65,7 +65,7 @@ const onPress = ({ target, button }: PointerEvent): void => {
   if (button === 2 || isIn(popups)) return
   const on = isInText(target) ? "text" : isIn(cells) && !isIn(pressedControls) ? "cell" : "control"
   // Pressed buttons leave the focus where it is.
-  if (on === "control" && outlineStore.getState().editing && placeAfter("press") === "ends") {
+  if (on === "control" && outlineStore.getState().editing && isCaretWaiting()) {
     setEditing(null)
   }
   hearPress(on)

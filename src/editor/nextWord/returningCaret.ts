@@ -25,7 +25,7 @@ import { isInside } from "#shared/lib/overlays.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { expectCaret, expectLine, hasTypedAhead, isPageOf, takeTyped } from "./comingCaret.ts"
 import { type HeldText, plainTextOfHeld, writeHeld } from "./heldText.ts"
-import { isAfterCommand, placeAfter } from "./nextWord.ts"
+import { isAfterCommand, isCaretWaiting } from "./nextWord.ts"
 import { existingNote } from "./typedText.ts"
 
 // Busy notes
@@ -116,7 +116,7 @@ const rememberCaret = (state: OutlineState, place: RouterState["shown"]): void =
   // The search that leads elsewhere still has the focus.
   const { editing } = captureCaret(state) ?? caretUnderPopups() ?? {}
   const shown = editing && resolvePane(state, editing.pane)
-  if (!shown || !tab || isPanelPane(editing.pane) || placeAfter("otherTab") !== "comesBack") return
+  if (!shown || !tab || isPanelPane(editing.pane) || isCaretWaiting()) return
   // The journal opens before its note does, and the next note can have a caret already.
   const isThere = isPageOf(path, shown.objectId) && shown.tree.blocks.has(editing.id)
   if (isThere) left.set(path, { objectId: shown.objectId, place: keepPlace(editing), tab })

@@ -6,7 +6,7 @@ import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { isCaretComing } from "#editor/nextWord/comingCaret.ts"
-import { isAfterCommand, placeAfter } from "#editor/nextWord/nextWord.ts"
+import { isAfterCommand } from "#editor/nextWord/nextWord.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { isLive, isTouched } from "#model/objects/objectRecord.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
@@ -103,7 +103,7 @@ export const useDayOfJournal = (): string => {
     if (!noteId) {
       const { editing } = outlineStore.getState()
       const isHere = editing ? !isPanelPane(editing.pane) : isCaretComing()
-      if (isHere && placeAfter("newDay") === "moves") expectToday()
+      if (isHere) expectToday()
       setDay(today)
       return
     }
