@@ -194,7 +194,8 @@ const pressAndWrite = async (
   const pressed = await press(page, random)
   if (!pressed) return undefined
   await page.waitForTimeout(random.below(60))
-  const pause = 60 + random.below(60)
+  // Over selected lines, slow words have to be told from commands.
+  const pause = 60 + random.below(overLines.includes(press) ? 330 : 60)
   // Selected lines are seen themselves.
   const seeCaret = async () => press !== pressFree || (await caretInSight(page)) !== null
   const wasSeen = await seeCaret()

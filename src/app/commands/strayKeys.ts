@@ -5,10 +5,6 @@ import {
   endsSequence,
   singleKeyShortcutId,
 } from "#core/navigation/keys/shortcutKeys.ts"
-import type { RouterState } from "#core/navigation/routes/createRouter.ts"
-import { getRouter } from "#core/navigation/routes/router.ts"
-import { isTextPath } from "#core/navigation/routes/routes.ts"
-import { isCaretComing } from "#editor/nextWord/comingCaret.ts"
 import {
   isInWord,
   isTextKey,
@@ -20,8 +16,6 @@ import {
 import {
   currentLetters,
   endCommand,
-  endWriting,
-  goOnWriting,
   hearKey,
   hearPress,
   isCaretWaiting,
@@ -32,7 +26,6 @@ import { writeInSelected } from "#outline/selection/selectionKeys.ts"
 import {
   canBeTakenBack,
   effectOnLines,
-  goOnInUnchosen,
   rememberLines,
   replaceLinesByText,
 } from "#outline/selection/wordsOverLines.ts"
@@ -41,10 +34,6 @@ import { elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer, pressLater } from "#shared/lib/keyLayers.ts"
 import { isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
-
-const onPlace = ({ location: { pathname } }: RouterState, { location }: RouterState): void => {
-  if (pathname !== location.pathname && !isTextPath(pathname)) endWriting()
-}
 
 const modifiers: ReadonlySet<string> = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"])
 
@@ -132,7 +121,9 @@ const hasToWait = (letters: Letters, pressed: PressedKey, event: KeyboardEvent):
   const onPage = singleKeyShortcutId(event, "page")
   if (on === "lines") {
     const isCommand = singleKeyShortcutId(event, "selection") !== null || onPage !== null
-    return waiting.length > 0 || endsSequence || (isCommand && !canBeTakenBack(event))
+    // A blank scrolls the page.
+    const isMore = endsSequence || event.key === " " || (isCommand && !canBeTakenBack(event))
+    return waiting.length > 0 || isMore
   }
   if (!onPage || endsSequence || on === "text" || on === "own" || opensField.has(onPage))
     return false
@@ -144,18 +135,14 @@ const stop = (event: KeyboardEvent): void => {
   event.stopImmediatePropagation()
 }
 
-/** What the pressed key did. Its repeats go on with that, but commands that have led into a text write nothing. */
-let held: "writes" | "runs" | "nothing" = "writes"
-
-const onRepeat = (event: KeyboardEvent): void => {
-  if (held === "nothing" || (held === "runs" && isInText(event.target))) stop(event)
-}
+/** Whether the key that is held has run a command. If that has led into a text, its repeats write nothing there. */
+let isCommandHeld = false
 
 const onKey = (event: KeyboardEvent): void => {
   const { key, target, timeStamp: time } = event
   if (modifiers.has(key) || isGivenNow) return
   if (event.repeat) {
-    onRepeat(event)
+    if (isCommandHeld && isInText(target)) stop(event)
     return
   }
   const letters = currentLetters()
@@ -171,24 +158,22 @@ const onKey = (event: KeyboardEvent): void => {
     endsSequence: endsSequence(event),
     does: effectOnLines(event),
   }
-  // After Escape, a blank goes on with the text, where it would scroll the page otherwise.
-  const isBack = place === "lines" && key === " " && !isCombined && !isOverLines && goOnInUnchosen()
-  if (isBack || isInWord(letters, pressed)) {
+  isCommandHeld = false
+  if (isInWord(letters, pressed)) {
     clearTimeout(timer)
     waiting = []
     endSequence()
     if (isOverLines) replaceLinesByText(letters.run.map(letter => letter.key).join(""))
-    else if (place === "lines" && !isBack) writeInSelected()
+    else if (place === "lines") writeInSelected()
     // If a text has the focus by now, the browser writes the letter there.
     const isWritten = isInText(document.activeElement)
-    held = isWritten ? "writes" : "nothing"
     hearKey(isWritten ? { ...pressed, on: "text" } : pressed)
     if (isWritten) event.stopImmediatePropagation()
     else stop(event)
     return
   }
   hearKey(pressed)
-  held = pressed.on === "text" || isCombined || !isTextKey(key) ? "writes" : "runs"
+  isCommandHeld = pressed.on !== "text" && !isCombined && isTextKey(key)
   const { run } = currentLetters()
   if (run.length < 2) runWaitingKeys()
   if (run.length === 1) rememberLines()
@@ -200,17 +185,13 @@ const onKey = (event: KeyboardEvent): void => {
 
 /** Must be installed before all other listeners for letters. */
 export const holdBackStrayKeys = (): (() => void) => {
-  // The line for the first letters may still be loading.
-  if (isCaretComing()) goOnWriting()
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   window.addEventListener("pointerdown", onPress, options)
   keepCaretAtPresses(listening.signal)
-  const endPlaces = getRouter().store.subscribe(onPlace)
   const endKeys = onKeyLayer("first", onKey, { composing: "pass" })
   return () => {
     listening.abort()
-    endPlaces()
     endKeys()
   }
 }

@@ -36,12 +36,6 @@ export const wordPace = 400
 
 export const isTextKey = (key: string): boolean => key.length === 1 || key === "Dead"
 
-const isLetter = (key: string): boolean => key.length === 1 && key !== " "
-
-/** Keys that belong to a word when they follow its letters where no text is. */
-const goesWithWords = ({ key, on }: PressedKey): boolean =>
-  on !== "lines" && (["Backspace", "Delete"].includes(key) || (key === "Enter" && on === "control"))
-
 /** The keys that one of this time follows at the pace of a word. */
 export const keysBefore = ({ run }: Letters, time: number): readonly PressedKey[] =>
   time - (run.at(-1)?.time ?? Number.NEGATIVE_INFINITY) < wordPace ? run : []
@@ -64,22 +58,21 @@ export const isInWord = (letters: Letters, pressed: PressedKey): boolean => {
   if (isCombination || on === "text" || on === "own") return false
   if (on === "lines" && letters.isWriting) return isTextKey(key)
   const before = keysBefore(letters, pressed.time)
-  if (!before.length || !(isTextKey(key) || goesWithWords(pressed))) return false
-  return letters.isWord || !isLetter(key) || !areCommands([...before, pressed])
+  return (
+    isTextKey(key) && before.length > 0 && (letters.isWord || !areCommands([...before, pressed]))
+  )
 }
 
 export const lettersAfter = (letters: Letters, pressed: PressedKey): Letters => {
   const { key, time, on, isCombination } = pressed
   if (key === "Escape") return noLetters
   const { isWriting } = letters
-  // Tab only passes through fields. In an outline it indents the line in which the user writes anyway.
-  // A combination may select lines, on which letters are commands.
-  if (on === "text") return { ...noLetters, isWriting: key === "Tab" ? isWriting : !isCombination }
+  // Tab only passes through fields. A combination may select lines, on which letters are commands.
+  if (on === "text") return { ...noLetters, isWriting: key !== "Tab" && !isCombination }
   if (isCombination) return { ...noLetters, isWriting }
-  const isWord = isInWord(letters, pressed)
   return {
     isWriting: isWriting && (on === "lines" || on === "own"),
-    isWord,
-    run: isWord || isLetter(key) ? [...keysBefore(letters, time), pressed] : [],
+    isWord: isInWord(letters, pressed),
+    run: key.length === 1 ? [...keysBefore(letters, time), pressed] : [],
   }
 }

@@ -6,10 +6,10 @@ import { installLinkHandler } from "#core/navigation/links/textLinks.ts"
 import { undoRedoKey } from "#editor/keys/undoRedoKey.ts"
 import { tableCellsOf } from "#model/kinds/table.ts"
 import { setEditing } from "#model/store/outlineStore.ts"
-import { elementOf } from "#shared/lib/domAttributes.ts"
+import { attributeSelector, elementOf } from "#shared/lib/domAttributes.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { keyOwner } from "#shared/lib/keyOwner.ts"
-import { isInside, type OverlayName, onOutsidePress } from "#shared/lib/overlays.ts"
+import { isInside, type OverlayName } from "#shared/lib/overlays.ts"
 import { completePastes } from "#shared/lib/pastedPictures.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { writeWherePressed } from "../pane/pressToWrite.ts"
@@ -21,7 +21,6 @@ import { isStepOfField, isStepOfSettings, watchFields } from "./fieldSteps.ts"
 import { installFileDrop, installPageDrop } from "./outsideDrops.ts"
 import { focusRow, leaveField, rowElement } from "./rowElements.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
-import { isSelectedRow } from "./selectedRow.ts"
 import { handleSelectionKey } from "./selectionKeys.ts"
 
 /** In these elements the clipboard doesn't affect the selected blocks. */
@@ -29,22 +28,12 @@ const fields: readonly OverlayName[] = ["noteVisualization", "input", "textarea"
 
 const controls: readonly OverlayName[] = ["tablist", "findBar", "properties", "objectView"]
 
-/**
- * Whether the keyboard moves the focus. `:focus-visible` alone isn't enough: browsers also set it
- * on a pressed control when a key follows.
- */
-let isTabbing = false
+/** The row of a selected line has the focus itself. */
+const focusedControl = `:focus-visible:not(${attributeSelector("blockRow")})`
 
-/**
- * Whether keys belong to the focused control. Undo and redo still go to the notes. A control that
- * was only pressed leaves the keys to the selected blocks.
- */
+/** Whether keys belong to the focused control. Undo and redo still go to the notes. */
 const isOnControl = (target: EventTarget | null): boolean =>
-  isInside(target, controls) ||
-  (isTabbing &&
-    target instanceof Element &&
-    target.matches(":focus-visible") &&
-    !isSelectedRow(target))
+  isInside(target, controls) || (target instanceof Element && target.matches(focusedControl))
 
 /** Escape leads from a control back to the selected blocks. */
 const leaveControl = ({ key }: KeyboardEvent): boolean => {
@@ -85,23 +74,6 @@ const handleKey = (event: KeyboardEvent): void => {
   const step = isTaken ? null : undoRedoKey(event, isMeant)
   if (isTaken || step) event.preventDefault()
   if (step) flushSync(step)
-}
-
-/** A Tab that has indented a block doesn't count, as it moves no focus. */
-const watchTabbing = (): (() => void) => {
-  const endPresses = onOutsidePress(
-    () => {
-      isTabbing = false
-    },
-    { event: "pointerdown" },
-  )
-  const endKeys = onKeyLayer("last", ({ key, defaultPrevented }) => {
-    isTabbing ||= key === "Tab" && !defaultPrevented
-  })
-  return () => {
-    endPresses()
-    endKeys()
-  }
 }
 
 const selectedFor = (event: Event): SelectedBlocks | null =>
@@ -153,7 +125,6 @@ const installClipboard = (): (() => void) => {
 const install = (expectNote: () => void): (() => void) => {
   const removals = [
     onKeyLayer("page", handleKey),
-    watchTabbing(),
     completePastes(),
     installClipboard(),
     watchFields(),

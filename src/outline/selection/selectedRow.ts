@@ -12,7 +12,6 @@ import { joinItems } from "#model/i18n/punctuation.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTaskClosed, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
-import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { blockWords } from "../kinds/blockWords.ts"
 import { leaveRow, letComposeIn } from "./composeOverLines.ts"
 import { focusRow } from "./rowElements.ts"
@@ -76,6 +75,3 @@ export const selectedRowProps = (block: Block) => {
     "aria-roledescription": text ? kind : translate("blockSelection.block"),
   }
 }
-
-export const isSelectedRow = (target: EventTarget | null): boolean =>
-  target instanceof Element && target.matches(attributeSelector("selectionHead"))

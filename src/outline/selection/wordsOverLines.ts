@@ -74,7 +74,7 @@ export const takeBack = ({ undoStack, selection }: OutlineState): void => {
 }
 
 /** Goes on with the text of selected lines. False if the user has chosen them, or if the last one has no text. */
-export const goOnInUnchosen = ({ selection } = getState()): boolean => {
+const goOnInUnchosen = ({ selection }: OutlineState): boolean => {
   const caret = placeBesideUnchosen(selection)?.caret
   if (caret) flushSync(() => setEditing(caret))
   return Boolean(caret)
