@@ -11,10 +11,9 @@ export interface Letters {
   readonly isWriting: boolean
   /** The last keys outside of a text, each within the pace of a word. */
   readonly run: readonly PressedKey[]
-  readonly isWord: boolean
 }
 
-export const noLetters: Letters = { isWriting: false, run: [], isWord: false }
+export const noLetters: Letters = { isWriting: false, run: [] }
 
 export interface PressedKey {
   readonly key: string
@@ -58,9 +57,7 @@ export const isInWord = (letters: Letters, pressed: PressedKey): boolean => {
   if (isCombination || on === "text" || on === "own") return false
   if (on === "lines" && letters.isWriting) return isTextKey(key)
   const before = keysBefore(letters, pressed.time)
-  return (
-    isTextKey(key) && before.length > 0 && (letters.isWord || !areCommands([...before, pressed]))
-  )
+  return isTextKey(key) && before.length > 0 && !areCommands([...before, pressed])
 }
 
 export const lettersAfter = (letters: Letters, pressed: PressedKey): Letters => {
@@ -72,7 +69,6 @@ export const lettersAfter = (letters: Letters, pressed: PressedKey): Letters => 
   if (isCombination) return { ...noLetters, isWriting }
   return {
     isWriting: isWriting && (on === "lines" || on === "own"),
-    isWord: isInWord(letters, pressed),
     run: key.length === 1 ? [...keysBefore(letters, time), pressed] : [],
   }
 }

@@ -16,7 +16,7 @@ import {
   resolvePane,
   resolveRedirect,
 } from "#model/store/outlineState.ts"
-import { outlineStore, resumeWriting, setEditing } from "#model/store/outlineStore.ts"
+import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { type KeptPlace, keepPlace } from "#model/store/places.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { caretUnderPopups } from "#shared/controls/popupStack.ts"
@@ -63,8 +63,6 @@ export const keepCaretWhileBusy = (writeInSelected: () => void): (() => void) =>
     const note = existingNote(shown.objectId, shown.part)
     const coming = expectCaret(document.body, note, { label, behind })
     whenFree(() => {
-      // In a window without the focus, the text keeps its caret but gets no keys.
-      if (outlineStore.getState().editing === state.editing) setEditing(null)
       // The step may have set its own caret, which takes the letters along.
       resumeWriting(caret)
       const { editing, selection } = outlineStore.getState()

@@ -3,17 +3,12 @@
  * were pasted, dragged or brought back by an undo. Single letters are commands for them, but a whole word replaces
  * nothing: it goes on in the line that was left, or begins one below the others.
  */
-import { holdsCaret, isPlainEmpty } from "#model/ops/blockContent.ts"
+import { isPlainEmpty } from "#model/ops/blockContent.ts"
 import { type BlockSelection, type EditingState, findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { keepCaret } from "#model/store/places.ts"
 
-interface NextPlace {
-  /** Where the text goes on. Null behind a block without text, such as a table. */
-  readonly caret: EditingState | null
-  /** Whether a word begins a line below, since nobody was writing in the selected ones. */
-  readonly beginsLine: boolean
-}
+type NextPlace = EditingState | "below"
 
 const places = new WeakMap<BlockSelection, NextPlace>()
 
@@ -23,19 +18,16 @@ export const goOnBehindSelected = (): void => {
   const last = findBlock(trees, selectedList.at(-1) ?? "")?.block
   if (!selection || !last) return
   const caret = { pane: selection.pane, id: last.id, caret: "end" } as const
-  places.set(selection, {
-    caret: holdsCaret(last) ? caret : null,
-    beginsLine: !isPlainEmpty(last),
-  })
+  places.set(selection, isPlainEmpty(last) ? caret : "below")
 }
 
 export const selectLeftLine = (id: string): void => {
   const caret = keepCaret()?.editing
   setSelection({ anchor: id, head: id })
   const { selection } = outlineStore.getState()
-  if (selection && caret) places.set(selection, { caret, beginsLine: false })
+  if (selection && caret) places.set(selection, caret)
 }
 
 /** Where the next words go. Undefined if the user has chosen the selected lines. */
-export const placeBesideUnchosen = (selection: BlockSelection | null): NextPlace | undefined =>
-  selection ? places.get(selection) : undefined
+export const placeBesideUnchosen = (selection: BlockSelection): NextPlace | undefined =>
+  places.get(selection)

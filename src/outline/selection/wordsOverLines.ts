@@ -73,42 +73,29 @@ export const takeBack = ({ undoStack, selection }: OutlineState): void => {
   if (selection) setSelection(selection, selection.pane)
 }
 
-/** Goes on with the text of selected lines. False if the user has chosen them, or if the last one has no text. */
-const goOnInUnchosen = ({ selection }: OutlineState): boolean => {
-  const caret = placeBesideUnchosen(selection)?.caret
-  if (caret) flushSync(() => setEditing(caret))
-  return Boolean(caret)
-}
-
-/** For lines that were moved or came back. False for others. */
-const beginLineBelow = ({ selection }: OutlineState): boolean => {
+const beginLineBelow = (): void => {
   const { pane, ids = [] } = selectedBlocks() ?? {}
   const afterId = pane && topLevelBlocks(pane.tree, ids).at(-1)
-  if (!afterId || !placeBesideUnchosen(selection)?.beginsLine) return false
-  flushSync(() => {
-    const op = { type: "insertAfter", afterId, blocks: [{ content: [] }] } as const
-    const { select } = dispatchAndSelect(op, pane.pane)
-    if (select) setEditing({ id: select.head, caret: "end", pane: pane.pane })
-  })
-  return true
+  if (!afterId) return
+  const op = { type: "insertAfter", afterId, blocks: [{ content: [] }] } as const
+  const { select } = dispatchAndSelect(op, pane.pane)
+  if (select) setEditing({ id: select.head, caret: "end", pane: pane.pane })
 }
 
 /**
  * Writes the text in place of the lines that were selected in this state, or behind them if the user hasn't
  * chosen them.
  */
-export const writeOverSelected = (text: string, state = getState()): void => {
-  const { selection } = state
+export const writeOverSelected = (text: string, { selection } = getState()): void => {
   if (!selection || currentPref(readingModePref)) return
-  if (beginLineBelow(state) || goOnInUnchosen(state)) {
+  const beside = placeBesideUnchosen(selection)
+  if (beside) {
+    flushSync(() => (beside === "below" ? beginLineBelow() : setEditing(beside)))
     if (activeEditor) typeText(activeEditor.view, text)
     return
   }
-  const op = {
-    type: "writeOver",
-    ids: getState().selectedList,
-    content: textToContent(text),
-  } as const
+  const { selectedList: ids } = getState()
+  const op = { type: "writeOver", ids, content: textToContent(text) } as const
   flushSync(() => dispatchAndFocus(op, null, selection.pane))
 }
 
