@@ -236,36 +236,25 @@ const linesAround = (page: Page, line: string) =>
     return []
   }, line)
 
-test.each(["a new note", "the application", "a line that one leaves"])(
+test.each(["a new note", "the application"])(
   "an article that is pasted at once into %s is there like any paste",
   async place => {
-    const { page, ids } = await showNotes([{ title: "Garden" }, { title: "Aside" }])
+    const { page } = await showNotes([{ title: "Garden" }])
     await copyArticle(page)
     if (place === "a new note") {
       await page.getByRole("button", { name: "New note" }).click()
       await page.keyboard.type(`Rivers ${Date.now()}`)
       await page.keyboard.press("Enter")
-    } else if (place === "the application") {
+    } else {
       await leaveForDay(page, "A line")
       await waitUntilSaved(page)
       await page.reload({ waitUntil: "commit" })
       await page.locator("textarea:focus").waitFor({ state: "attached" })
-    } else {
-      const letThrough = await holdCode(page, "worker-*.js")
-      await page.reload()
-      await page.locator("[data-scroll]").waitFor()
-      await page.mouse.click(700, 500)
-      setTimeout(letThrough, 1500)
     }
     await page.keyboard.type("So: ")
     await page.keyboard.press("Enter")
     await page.keyboard.press("Control+v")
     await page.keyboard.type("and on")
-    if (place === "a line that one leaves") {
-      await goTo(page, `/o/${ids.Aside}`)
-      await page.waitForTimeout(2500)
-      await goTo(page, `/o/${ids.Garden}`)
-    }
     const around = () => linesAround(page, "and on")
     await expect.poll(around).toEqual(expect.arrayContaining(pastedLines))
   },

@@ -144,8 +144,12 @@ const copyLink = (page: Page, words: string): Promise<void> =>
     await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(typed))])
   }, words)
 
-const isLinked = async (page: Page, words: string): Promise<boolean> =>
-  (await page.locator(`${outline} a`).getByText(words).count()) > 0
+/** A title takes only the text. */
+const isLinked = async (page: Page, words: string): Promise<boolean> => {
+  const title = titleField(page).filter({ visible: true })
+  const isTitle = (await title.count()) > 0 && (await title.first().inputValue()).includes(words)
+  return isTitle || (await page.locator(`${outline} a`).getByText(words).count()) > 0
+}
 
 /** Asks for a new task or note on the page of tasks, as soon as that shows. Returns the fault. */
 const addByKey = async (page: Page, random: Random, title: string): Promise<string | null> => {

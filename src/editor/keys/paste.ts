@@ -13,7 +13,6 @@ import { type KeptPlace, keepPlace, type TextPlace } from "#model/store/places.t
 import { onceState } from "#model/store/stateStore.ts"
 import { copyOfClipboard } from "#shared/lib/copyOfClipboard.ts"
 import { clipboardHasFiles } from "../content/clipboardFiles.ts"
-import { setPasteReader } from "../nextWord/typedText.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { wordEnded } from "../surface/composition.ts"
 import { holdsCode, textEnd, textStart } from "../surface/editorText.ts"
@@ -28,11 +27,9 @@ let pasteIntoBlock: Paste | null = null
 export const loadPaste = async (): Promise<void> => {
   const [module] = await Promise.all([import("./pasteIntoBlock.ts"), loadBareAddresses()])
   pasteIntoBlock = module.pasteIntoBlock
-  setPasteReader({ load: loadPaste, read: module.blocksForNote })
 }
 
 export const loadPasteForEditing = (): void => {
-  setPasteReader({ load: loadPaste, read: null })
   registerPreload(loadPaste)
   onceState(
     outlineStore,

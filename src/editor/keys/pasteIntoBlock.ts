@@ -4,7 +4,7 @@ import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
-import { type NoteLayout, noteLayoutOf, paneNoteLayout } from "#data/objects/noteLayouts.ts"
+import { type NoteLayout, paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import { hasPrintedBullets } from "#exchange/markdown/pastedMarkdown.ts"
 import type { Block, BlockSpec } from "#model/blocks/block.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
@@ -141,12 +141,6 @@ const readBlocks = (
       hasWebFormulas(clipboard.getData("text/html")) ||
       clipboard.getData("text/html").includes(domAttributes.wikiLink))
   return saysMore ? { specs: html, native: false } : read
-}
-
-/** The blocks of a paste into a note that isn't being edited. */
-export const blocksForNote = (clipboard: DataTransfer, objectId: string): readonly BlockSpec[] => {
-  const read = readBlocks(clipboard, noteLayoutOf(objectId))
-  return read ? resolvePastedLinks(pastedBlocks(read, outlineStore.getState().trees)) : []
 }
 
 /** Whether the blocks are lines that fit into one quote. */

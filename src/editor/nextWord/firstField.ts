@@ -11,15 +11,7 @@ import { signInPath } from "#exchange/serverTerms.ts"
 import type { EditingState } from "#model/store/outlineState.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
-import {
-  fromStored,
-  type HeldText,
-  heldIn,
-  makeHoldingField,
-  plainTextOfHeld,
-  type StoredHeldText,
-  toStored,
-} from "./heldText.ts"
+import { type HeldText, heldIn, makeHoldingField, plainTextOfHeld } from "./heldText.ts"
 
 const mark = "data-first-field"
 const keptAs = "data-kept-as"
@@ -54,7 +46,8 @@ export const isTextAddress = (hash: string): boolean =>
   isTodaysAddress(hash) || isNotesAddress(hash)
 
 /** Words that were typed in a page that ended before it knew their note. */
-export interface FirstWords extends StoredHeldText {
+export interface FirstWords {
+  readonly text: string
   /** The address at which they were typed. */
   readonly hash: string
   /** The time, since today's address means another note tomorrow. */
@@ -76,17 +69,12 @@ const lastUser = (): string | undefined => (lastAccount.read() as AccountRecord 
 
 const newKey = (): string => textRecordPrefix + crypto.randomUUID()
 
-/** Stores words for the next page, if this page can't write them into their note. */
+/** Stores words for the next page, if this page can't write them into their note. Of pastes, it keeps the text. */
 export const storeFirstWords = (held: HeldText, hash = "", key = newKey()): void => {
-  const store = (stored: StoredHeldText): boolean => {
-    const words: FirstWords = { hash, at: Date.now(), ...stored }
-    const texts = stored.text ? [{ kind: "firstWords", data: words } as const] : []
-    const isKept = storeTextRecord(key, lastUser(), texts)
-    tabWords.write({ ...words, left: isKept ? key : null })
-    return isKept
-  }
-  // The formats of a paste can be too large, even if its words aren't.
-  if (!store(toStored(held)) && held.pieces) store({ text: plainTextOfHeld(held) })
+  const words: FirstWords = { hash, at: Date.now(), text: plainTextOfHeld(held) }
+  const texts = words.text ? [{ kind: "firstWords", data: words } as const] : []
+  const isKept = storeTextRecord(key, lastUser(), texts)
+  tabWords.write({ ...words, left: isKept ? key : null })
 }
 
 const isForPlace = (words: FirstWords, hash: string): boolean =>
@@ -99,11 +87,12 @@ const takeFirstWords = (hash: string): HeldText | undefined => {
   const words = tabWords.read()
   if (!words || !isForPlace(words, hash)) return
   tabWords.remove()
-  if (!words.left) return fromStored(words)
+  const { text } = words
+  if (!words.left) return { text }
   const kept = readTextRecord(words.left)
   if (!kept || (kept.user ?? lastUser()) !== lastUser()) return
   storedText(words.left).remove()
-  return fromStored(words)
+  return { text }
 }
 
 /**

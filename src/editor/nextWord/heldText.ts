@@ -53,34 +53,6 @@ export const heldIn = ({ value, heldPieces }: HoldingField): HeldText => ({
   ...(heldPieces?.length && { pieces: heldPieces }),
 })
 
-/** As plain data, for the next page. Keys and files can't be stored. */
-export interface StoredHeldText {
-  readonly text: string
-  readonly pastes?: readonly (Readonly<Record<string, string>> | null)[]
-}
-
-const textsOf = (paste: DataTransfer): Record<string, string> =>
-  Object.fromEntries(
-    paste.types.filter(type => type !== "Files").map(type => [type, paste.getData(type)]),
-  )
-
-export const toStored = ({ text, pieces }: HeldText): StoredHeldText => ({
-  text,
-  ...(pieces && {
-    pastes: pieces.map(piece => (piece && !(piece instanceof Event) ? textsOf(piece) : null)),
-  }),
-})
-
-export const fromStored = ({ text, pastes = [] }: StoredHeldText): HeldText => ({
-  text,
-  pieces: pastes.map(data => {
-    if (!data) return null
-    const paste = new DataTransfer()
-    for (const [type, value] of Object.entries(data)) paste.setData(type, value)
-    return paste
-  }),
-})
-
 /** The typed texts, the pastes and the keys in their order. */
 const allPartsOf = ({ text, pieces = [] }: HeldText): readonly (string | Piece)[] =>
   text.split(signs).flatMap((part, index) => {

@@ -9,16 +9,15 @@ import { keepWhileHidden, recordTexts } from "#data/saving/unfinishedTexts.ts"
 import { dataStore } from "#data/store/dataStore.ts"
 import { blockToRow } from "#exchange/rowMappers.ts"
 import { type BlockSpec, type ObjectPart, treeKey } from "#model/blocks/block.ts"
-import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
 import { keyOfMoment } from "#model/blocks/orderKeys.ts"
 import { childrenOf } from "#model/blocks/treeReading.ts"
-import { isContentEmpty, joinContent, textToContent } from "#model/content/contentText.ts"
+import { textToContent } from "#model/content/contentText.ts"
 import { firstLineOf, isPlainEmpty } from "#model/ops/blockContent.ts"
 import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
-import { type HeldText, partsOf, plainTextOfHeld, plainTextOfPaste } from "./heldText.ts"
+import { type HeldText, partsOf, plainTextOfHeld } from "./heldText.ts"
 
 /** A note that somebody writes in before its lines are loaded, or before it is made. */
 export interface AwaitedNote {
@@ -38,41 +37,11 @@ export const existingNote = (objectId: string, part: ObjectPart = "notes"): Awai
   part,
 })
 
-const linesOf = (text: string): BlockSpec[] =>
-  text.split("\n").map(line => ({ content: textToContent(line) }))
-
-type PasteReader = (paste: DataTransfer, objectId: string) => readonly BlockSpec[]
-
-/** The code that reads pastes is large. Until it has loaded, only their plain text can be read. */
-let pasteReader: { readonly load: () => Promise<void>; readonly read: PasteReader | null } | null =
-  null
-
-export const setPasteReader = (reader: NonNullable<typeof pasteReader>): void => {
-  pasteReader = reader
-}
-
-const isPlainLine = ({ kind, children }: BlockSpec): boolean => !kind && !children?.length
-
-/** The lines of the letters and the blocks of the pastes. Each goes on behind the one before. */
-const blocksOf = (held: HeldText, objectId: string): BlockSpec[] => {
-  const blocks: BlockSpec[] = [{ content: [] }]
-  const add = ([first, ...others]: readonly BlockSpec[]): void => {
-    const last = blocks.at(-1)!
-    if (!first) return
-    const goesOn = isPlainLine(first) && kindHolds(last.kind, "text") && !last.children?.length
-    if (isPlainLine(last) && isContentEmpty(last.content)) blocks.splice(-1, 1, first)
-    else if (goesOn) {
-      blocks.splice(-1, 1, { ...last, content: joinContent(last.content, first.content) })
-    } else if (!isPlainLine(first) || !isContentEmpty(first.content)) blocks.push(first)
-    blocks.push(...others)
-  }
-  for (const part of partsOf(held)) {
-    const isTyped = typeof part === "string"
-    const blocksOfPaste = isTyped ? null : pasteReader?.read?.(part, objectId)
-    add(blocksOfPaste ?? linesOf(isTyped ? part : plainTextOfPaste(part)))
-  }
-  return blocks
-}
+/** Pastes come as plain text, since the code that reads them is large. */
+const blocksOf = (held: HeldText): BlockSpec[] =>
+  plainTextOfHeld(held)
+    .split("\n")
+    .map(line => ({ content: textToContent(line) }))
 
 /** Adds text to a note that isn't loaded yet. The page may close before it is loaded. */
 export const writeBeforeLoading = async (
@@ -81,7 +50,7 @@ export const writeBeforeLoading = async (
   part: ObjectPart = "notes",
 ): Promise<void> => {
   const now = Date.now()
-  const tree = treeFromSpecs(blocksOf(held, objectId), now)
+  const tree = treeFromSpecs(blocksOf(held), now)
   // The note can have lines on other devices. The new ones come behind them.
   const keys = new Map(childrenOf(tree, null).map((id, index) => [id, keyOfMoment(now + index)]))
   const upserts = [...tree.blocks.values()].map(block =>
@@ -100,7 +69,7 @@ const writeInLines = (objectId: string, held: HeldText, note: AwaitedNote): bool
   const tree = outlineStore.getState().trees.get(key)
   const line = tree && firstLineOf(tree)
   if (!tree || line === undefined) return false
-  const blocks = blocksOf(held, objectId)
+  const blocks = blocksOf(held)
   const isEmpty = isPlainEmpty(tree.blocks.get(line)!)
   const first = isEmpty ? line : childrenOf(tree, null).at(atEnd ? -1 : 0)!
   dispatch(
@@ -210,7 +179,6 @@ export const writeTypedText = async (
   try {
     const objectId = note.id ? await note.id() : note.idNow()
     await read(objectId, note.part ?? "notes")
-    if (held.pieces) await pasteReader?.load().catch(error => console.error(error))
     await write(typed, () => objectId)
   } catch {
     if (unwritten.delete(typed)) keepElsewhere(typed)

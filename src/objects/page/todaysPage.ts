@@ -30,7 +30,6 @@ import {
   type WrittenLine,
   writtenLine,
 } from "#editor/nextWord/firstField.ts"
-import { fromStored } from "#editor/nextWord/heldText.ts"
 import { waitForWords } from "#editor/nextWord/nextWord.ts"
 import { type AwaitedNote, existingNote, writeBeforeLoading } from "#editor/nextWord/typedText.ts"
 import { dayOfTime, todayString } from "#model/dates/timeZone.ts"
@@ -247,7 +246,7 @@ export const writeFirstWords = async (words: FirstWords): Promise<void> => {
   const day = dayOfJournalPath(pathname) ?? dayOfTime(at)
   const ofDay = async () =>
     (await ensureTodayOnceCaughtUp(day, pause(longestDownload))) ?? ensureDailyNote(day)
-  await writeBeforeLoading(note || (await ofDay()), fromStored(words))
+  await writeBeforeLoading(note || (await ofDay()), { text: words.text })
 }
 
 /**
