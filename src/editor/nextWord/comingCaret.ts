@@ -58,7 +58,6 @@ import {
   plainTextOfHeld,
   writeHeld,
 } from "./heldText.ts"
-import { endWriting } from "./nextWord.ts"
 import { type AwaitedNote, unfinishedText, writeAtOnce, writeTypedText } from "./typedText.ts"
 
 export interface ComingCaret {
@@ -237,7 +236,6 @@ const leaveByTab = (): void => {
   const name = isPanelPane(coming?.to?.pane ?? "main") ? "panelScroll" : "scroll"
   const page = document.querySelector<HTMLElement>(attributeSelector(name))
   leaveComingCaret()
-  endWriting()
   if (page) focusPageTop(page)
 }
 

@@ -54,8 +54,3 @@ export const waitForWords = (): void => {
 export const goOnWriting = (): void => {
   letters = { ...noLetters, isWriting: true }
 }
-
-/** A screen without a text has opened, or Tab leads from control to control. */
-export const endWriting = (): void => {
-  letters = noLetters
-}
