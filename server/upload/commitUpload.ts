@@ -302,8 +302,11 @@ export function* commitUpload(upload: Upload): Steps<void> {
   }
 }
 
-/** The most that is written in one go, while other requests wait. A long text can have thousands of links. */
-const mostInOneGo = { rows: 300, characters: 100_000 }
+/**
+ * The most that is written in one go, while other requests wait. A long text can have thousands of links. The ids and
+ * times of so many rows take a third of the characters.
+ */
+const mostInOneGo = { rows: 300, characters: 200_000 }
 
 /**
  * Writes changes of which either all or none count. If they are many, the server can end in between. The
@@ -313,10 +316,8 @@ export function* commitUnit(upload: Upload): Steps<void> {
   const { rows } = upload
   const changes = [...rows.changes("blocks"), ...rows.changes("objects")]
   const isFew = changes.length <= mostInOneGo.rows
-  const characters = (isFew ? changes : []).reduce(
-    (sum, { after }) => sum + String(after.content).length + String(after.properties).length,
-    0,
-  )
+  const values = isFew ? changes.flatMap(({ after }) => Object.values(after)) : []
+  const characters = values.reduce<number>((sum, value) => sum + String(value).length, 0)
   if (isFew && characters <= mostInOneGo.characters) finish(commitUpload(upload))
   else yield* commitUpload(upload)
 }

@@ -213,6 +213,37 @@ test("an upload isn't held up by thousands of types that were given one name", (
   expect(growsTooFast(nameAll, 8000)).toBe(false)
 })
 
+/** The longest time for which others wait while an upload is handled, in milliseconds of processor time. */
+const longestStep = ({ store, account }: TestStore, upload: object): number => {
+  let longest = 0
+  store.transaction(() => {
+    const steps = uploadSteps(store, account, upload)
+    for (let isDone: boolean | undefined; !isDone; ) {
+      const started = process.cpuUsage()
+      isDone = steps.next().done
+      longest = Math.max(longest, process.cpuUsage(started).user / 1000)
+    }
+  })
+  return longest
+}
+
+test("others have their turns while long tables are written all or none", () => {
+  const server = openTestStore()
+  new SimulatedDevice(server, "a").note("n", "Note").upload()
+  const props = JSON.stringify({ cells: [[[{ type: "text", text: "w".repeat(3_800_000) }]]] })
+  const place = { space_id: server.spaceId, object_id: "n", sort_key: "a0" }
+  const data = { ...place, kind: "table", content: "[]", props }
+  const ops = Array.from({ length: 16 }, (_, at) => ({
+    op: "PUT",
+    table: "blocks",
+    id: `${at}`,
+    data,
+  }))
+  const longest = longestStep(server, { operationId: "b:1", ops, atomic: true })
+  server.close()
+  expect(longest).toBeLessThan(70)
+})
+
 test("others have their turns while notes are deleted that were merged one into the next", () => {
   const server = openTestStore()
   const device = new SimulatedDevice(server, "a")
@@ -225,15 +256,7 @@ test("others have their turns while notes are deleted that were merged one into 
   })
   device.upload()
   const ops = merged.map(id => ({ op: "DELETE", table: "objects", id, data: {} }))
-  let longest = 0
-  server.store.transaction(() => {
-    const steps = uploadSteps(server.store, server.account, { operationId: "b:1", ops })
-    for (let isDone: boolean | undefined; !isDone; ) {
-      const started = process.cpuUsage()
-      isDone = steps.next().done
-      longest = Math.max(longest, process.cpuUsage(started).user / 1000)
-    }
-  })
+  const longest = longestStep(server, { operationId: "b:1", ops })
   server.close()
   expect(longest).toBeLessThan(250)
 })
