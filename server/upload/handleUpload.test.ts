@@ -1211,3 +1211,12 @@ test("a copy of a device that writes on in a text which was set aside leaves the
   const aside = [...conflictsOf(server.store, "note")].map(({ changes }) => changes.content)
   expect(aside.sort()).toEqual([textContent("zwei drei"), textContent("zwei eins")])
 })
+
+test("a deleted setting comes back by a change that doesn't name its space", () => {
+  a.insert("space_settings", "s", { key: "k", item: "", value: "1" }).sync()
+  a.remove("space_settings", "s").sync()
+  const ops = [{ op: "PATCH", table: "space_settings", id: "s", data: { value: "2" } }]
+  const { results } = handleUpload(server.store, server.account, { operationId: "c:1", ops })
+  expect(results).toMatchObject([{ status: "applied" }])
+  expect(read("space_settings", "s")).toMatchObject({ value: "2", space_id: server.spaceId })
+})

@@ -122,7 +122,9 @@ export const applyPlainOp = (upload: Upload, op: RowOp): Outcome => {
   if (!accepts.includes(op.kind)) return rejected("forbidden")
   const { rows, userId, spaces } = upload
   const [ownedBy, ownerColumn] = tableRules[op.table].owner!
-  const spaceId = op.values.space_id ?? op.before.space_id
+  // A change of a deleted row may not name its space.
+  const spaceId =
+    op.values.space_id ?? op.before.space_id ?? rows.read(op.table, op.id)?.space_id ?? undefined
   const owner = ownedBy === "user" ? userId : String(spaceId ?? "")
   if (spaceId !== undefined && !spaces.has(String(spaceId))) return rejected("forbidden_space")
   const row = findRow(upload, op, rule, owner)
