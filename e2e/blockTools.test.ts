@@ -209,7 +209,7 @@ test("what stands on the page is found, in links too, which a replacement leaves
   await expect.poll(current).toEqual(["Garden"])
   await search("the park")
   await expect.poll(current).toEqual(["The park"])
-  await page.keyboard.press("Control+Enter")
+  await page.keyboard.press("Escape")
   await page.keyboard.type(" itself")
   await expect.poll(texts).toContain("The park itself doesn’t sleep")
 })
