@@ -2,6 +2,7 @@ import type { HistoryPoint } from "#exchange/historyPoint.ts"
 import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { commitWithRoom, needRoom, type Steps } from "../fairness/groupCommit.ts"
+import type { Room } from "../fairness/memoryBudget.ts"
 import { ownerOf } from "../fairness/owners.ts"
 import { answerInTurn, type TakeBreak } from "../fairness/turns.ts"
 import type { Route, SignedInExchange } from "../http/exchange.ts"
@@ -80,12 +81,14 @@ const conflictTexts = async (
   store: Store,
   objectId: string,
   takeBreak: TakeBreak,
+  room: Room,
 ): Promise<readonly string[]> => {
   const texts: string[] = []
   let characters = 0
   for (const conflict of conflictsOf(store, objectId)) {
     await takeBreak()
     const text = JSON.stringify(conflictView(store, conflict))
+    room.need(text.length)
     characters += text.length
     if (texts.length > 0 && characters > mostConflicts) break
     texts.push(text)
@@ -207,10 +210,14 @@ export const historyRoutes: readonly Route[] = [
     path: "/api/objects/:id/conflicts",
     names: note,
     handle: exchange =>
-      answerInTurn(ownerOf(exchange.store, exchange.account.id), "conflicts", async takeBreak => {
-        const texts = await conflictTexts(exchange.store, noteId(exchange), takeBreak)
-        return jsonText(`{"conflicts":[${texts.join(",")}]}`)
-      }),
+      answerInTurn(
+        ownerOf(exchange.store, exchange.account.id),
+        "conflicts",
+        async (takeBreak, room) => {
+          const texts = await conflictTexts(exchange.store, noteId(exchange), takeBreak, room)
+          return jsonText(`{"conflicts":[${texts.join(",")}]}`)
+        },
+      ),
   },
   {
     method: "POST",

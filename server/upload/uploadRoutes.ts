@@ -4,6 +4,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Route } from "../http/exchange.ts"
 import { readJsonChunks } from "../http/readBody.ts"
 import { failure, json } from "../http/reply.ts"
+import { roomOf } from "../http/requestRoom.ts"
 import { restoredFrom, startsToTell } from "../sync/serverStarts.ts"
 import { MalformedUpload, mostOps } from "./uploadProtocol.ts"
 import { commitWaiting, readWaiting } from "./waitingUploads.ts"
@@ -153,7 +154,7 @@ export const uploadRoutes: readonly Route[] = [
       if (lost !== null) return json({ restoredFrom: lost, serverStart }, 409)
       try {
         const uploads = readWaiting(body)
-        const [answer, ...more] = await commitWaiting(store, account, uploads)
+        const [answer, ...more] = await commitWaiting(store, account, uploads, roomOf(request))
         return json({ ...answer, ...(uploads.length > 1 && { more }), serverStart })
       } catch (error) {
         if (error instanceof MalformedUpload) throw failure(400, error.message)

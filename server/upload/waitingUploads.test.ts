@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
 import { openTestStore, SimulatedDevice, type TestStore } from "../../harness/simulatedDevice.ts"
+import { memoryFor } from "../fairness/memoryBudget.ts"
 import { MalformedUpload } from "./uploadProtocol.ts"
 import { commitWaiting, readWaiting } from "./waitingUploads.ts"
 
@@ -18,7 +19,7 @@ const sendTogether = async () => {
   const more = others.map(({ ops, ...frame }) => ({ ...frame, count: ops.length }))
   const body = { ...first, more, moreOps: others.flatMap(({ ops }) => ops) }
   const { store, account } = server
-  const answers = await commitWaiting(store, account, readWaiting(body))
+  const answers = await commitWaiting(store, account, readWaiting(body), memoryFor.saving.open(""))
   return answers.map(({ results }) => results.map(({ id, status }) => `${id} ${status}`).join())
 }
 

@@ -5,6 +5,7 @@
 import { isRecord } from "#shared/lib/isRecord.ts"
 import type { Account } from "../accounts/accounts.ts"
 import { commitInSteps, type Steps } from "../fairness/groupCommit.ts"
+import { memoryFor, type Room } from "../fairness/memoryBudget.ts"
 import type { Store } from "../store/openStore.ts"
 import { lastOp } from "../sync/opReader.ts"
 import { uploadSteps } from "./handleUpload.ts"
@@ -61,24 +62,33 @@ function* takeTurn(
 
 /**
  * Applies the uploads up to the first one that fails or changes what the device has to send next. There is
- * always an answer for the first.
+ * always an answer for the first. The rows count together with the request: a device whose changes are too
+ * large together sends them in halves, and would else wait forever for its own request to leave.
  */
 export const commitWaiting = async (
   store: Store,
   account: Account,
   uploads: readonly unknown[],
+  request: Room,
 ): Promise<readonly CommittedUpload[]> => {
+  // The uploads go on when their client has left.
+  const room = memoryFor.saving.open(request.ownerId)
+  const { bytes } = request
+  request.leave(bytes)
+  room.take(bytes)
   const answers: CommittedUpload[] = []
-  while (answers.length < uploads.length) {
-    const steps = takeTurn(store, account, uploads.slice(answers.length))
-    try {
-      answers.push(...(await commitInSteps(store, account.id, steps)))
-    } catch (error) {
-      if (answers.length === 0) throw error
-      // The device sends the rest again, and then gets the error.
-      break
+  try {
+    while (answers.length < uploads.length) {
+      const steps = takeTurn(store, account, uploads.slice(answers.length))
+      answers.push(...(await commitInSteps(store, account.id, steps, room)))
+      room.leave(room.bytes - bytes)
+      if (endsQueue(answers.at(-1)!)) break
     }
-    if (endsQueue(answers.at(-1)!)) break
+  } catch (error) {
+    // After an answer, the device sends the rest again, and then gets the error.
+    if (answers.length === 0) throw error
+  } finally {
+    room.close()
   }
   return answers
 }
