@@ -3,7 +3,7 @@ import { slowFirst } from "./scripts/slowFirst.ts"
 
 /** These take longest, though some are short. */
 const slow =
-  /(damagedDatabase|dayOfUse|firstHour|frame|gates|graph|journal|offline|pressAndWrite|randomPresses|shell|steadyLine|storage|strayKeys|surroundings)\.test\.ts$/
+  /(damagedDatabase|dayOfUse|firstHour|frame|gates|graph|journal|offline|pressAndWrite|randomPresses|shell|steadyLine|storage|strayKeys|surroundings|wordsOverLines)\.test\.ts$/
 
 /** Browser tests against the built application; `npm test` builds it and names the browser. */
 export default defineConfig({
