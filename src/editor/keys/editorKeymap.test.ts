@@ -161,6 +161,19 @@ test.each([
 })
 
 test.each([
+  ["a{Enter}* * *b", "a\ndivider:\nb|"],
+  ["a{Enter}- - -b", "a\ndivider:\nb|"],
+  ["* * b", "bullet: * b|"],
+  ["> > b", "quote: > b|"],
+  ["- [] b", "todo: b|"],
+  ["* a{Enter}* * *b", "bullet: a\ndivider:\nb|"],
+])("no sign of a line is lost behind the first one: %j", (text, after) => {
+  const editor = new FakeEditor("|")
+  type(editor, text)
+  expect(editor.draw()).toBe(after)
+})
+
+test.each([
   ["* {Ctrl+z}12.3.1961", "* 12.3.1961|"],
   ["* {Ctrl+z}* *", "* * *|"],
   ["* a{Enter}* {Ctrl+z}b", "bullet: a\nbullet: * b|"],

@@ -319,7 +319,7 @@ const blanks = [" ", "\u00a0"]
 const markdownRules: readonly KeyRule[] = [
   { key: blanks, held: "shift", do: applyPrefix },
   { key: blanks, held: "shift", do: isNeedlessBlank },
-  { key: "-", held: "none", at: "end", do: makeDivider },
+  { key: ["-", "*"], held: "shift", at: "end", do: makeDivider },
 ]
 
 /** The rules for table cells. They include all keys, since rules for blocks don't apply there. */

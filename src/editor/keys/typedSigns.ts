@@ -37,8 +37,8 @@ export const applyPrefix = (press: KeyPress): boolean => {
   const kind = isCaret ? typedKind(sign) : null
   const content = contentBetween(state, state.selection.from, textEnd(state.doc))
   const isKept = kind === "numbered" && !beginsList(press, sign)
-  // Behind the number of the line, another one belongs to the text: "1. 5. 2026".
-  if (kind === "numbered" && press.kind === kind && lastConversion?.id === id) return false
+  // Behind the sign of the line, another one belongs to the text: "1. 5. 2026".
+  if (press.kind === kind && lastConversion?.id === id) return false
   if (!kind || (isKept && press.kind !== "numbered")) return false
   view.dispatch(state.tr.insertText(" "))
   // Whoever writes another number in a list means that one, and not both.
@@ -84,9 +84,11 @@ export const makeCode = ({ id, state }: KeyPress): boolean => {
   return true
 }
 
-export const makeDivider = ({ id, view, state }: KeyPress): boolean => {
-  if (textBefore(state) !== "--") return false
-  view.dispatch(state.tr.insertText("-"))
+/** Makes a divider of "---" and "* * *", whose first sign has made the line an item. */
+export const makeDivider = ({ id, kind, key, view, state }: KeyPress): boolean => {
+  const isItem = kind === "bullet" && lastConversion?.id === id
+  if (textBefore(state) + key !== (isItem ? `${key} ${key}` : "---")) return false
+  view.dispatch(state.tr.insertText(key))
   convert(id, () => dispatchAndFocus({ type: "makeDivider", id }))
   return true
 }

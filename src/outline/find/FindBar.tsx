@@ -24,7 +24,7 @@ import { currentIndex, findInNote } from "./findInNote.ts"
 import { clearFindMarks, drawFindMarks, findScroller } from "./findMarks.ts"
 import { replaceAll, replaceCurrent } from "./findReplace.ts"
 import { placeOfMatch, revealCurrentMatch, stepToMatch, stopRevealing } from "./findReveal.ts"
-import { type FindState, findStore } from "./findState.ts"
+import { type FindState, findStore, openFindBar } from "./findState.ts"
 
 /**
  * Escape puts the caret where the last match was found, or back where it was if nothing was typed or stepped.
@@ -182,7 +182,9 @@ export const FindBar = ({ side }: { readonly side: Side }) => {
           label={translate("noteFind.toggleReplace")}
           keys={shortcutHint("replaceInNote")}
           aria-expanded={replaceOpen}
-          onClick={() => findStore.setState({ replaceOpen: !replaceOpen })}
+          onClick={() =>
+            replaceOpen ? findStore.setState({ replaceOpen: false }) : openFindBar(side, true)
+          }
         >
           <ChevronRight
             aria-hidden
