@@ -12,12 +12,15 @@ const inLanguage = cacheLast((language: string | undefined) => {
     useGrouping: "min2",
     numberingSystem: "latn",
   })
+  // Some languages only have a code for what everybody writes with a sign, as the Swiss for euros.
   const signsOf = (currency: string) =>
-    (["code", "symbol", "narrowSymbol"] as const).map(currencyDisplay =>
-      new Intl.NumberFormat(language, { style: "currency", currency, currencyDisplay })
-        .formatToParts(0)
-        .find(({ type }) => type === "currency")!
-        .value.normalize("NFKC"),
+    [language, "en"].flatMap(writtenIn =>
+      (["code", "symbol", "narrowSymbol"] as const).map(currencyDisplay =>
+        new Intl.NumberFormat(writtenIn, { style: "currency", currency, currencyDisplay })
+          .formatToParts(0)
+          .find(({ type }) => type === "currency")!
+          .value.normalize("NFKC"),
+      ),
     )
   let currencies: ReadonlySet<string> | undefined
   return {
