@@ -330,6 +330,15 @@ test.each(["wide", "phone"])("a morning with forty tasks, %s", async size => {
 /** Rows that one works in stay until a press elsewhere. */
 const goElsewhere = (page: Page) => page.locator("main h1").click()
 
+/** Who puts the phone away has left them, too. */
+const putAway = (page: Page) =>
+  page.evaluate(() => {
+    for (const value of [true, false]) {
+      Object.defineProperty(document, "hidden", { configurable: true, value })
+      document.dispatchEvent(new Event("visibilitychange"))
+    }
+  })
+
 const chores = ["Bins", "Beds", "Dishes", "Floors", "Ironing", "Lamps", "Plants", "Windows"]
 
 test.each([
@@ -390,7 +399,7 @@ test.each([
     await page.waitForTimeout(tickPause)
   }
   expect(await tasks()).toEqual(chores.map((title, at) => (at < 4 ? `✓ ${title}` : title)))
-  await goElsewhere(page)
+  await (isFinger ? putAway : goElsewhere)(page)
   await expect.poll(tasks).toEqual(["Alarm", ...chores.slice(4)])
   expect(errors).toEqual([])
 })

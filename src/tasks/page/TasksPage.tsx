@@ -129,7 +129,7 @@ export const TasksPage = () => {
   const list = useRef<HTMLDivElement>(null)
   const shown = useSteadyRows(
     useMemo(() => ({ tasks, log }), [tasks, log]),
-    section,
+    `${section} ${today}`,
     list,
   )
   return (
