@@ -45,7 +45,7 @@ export const numberText = (value: number, { id }: Pick<PropertyDefinition, "id">
         .replace(/\p{Cf}/gu, "")
 
 /** What stands before and behind a number. The minus comes first, or directly before the digits. */
-const beside = /^([-−+]?)\s*([^\d\s.,−+-]*)\s*(.*\d)\s*([^\d\s.,]*)$/
+const beside = /^([-−+]?)\s*([^\d\s.,−+-]*)\s*(.*\d)\s*([^\d\s.,]*\.?)$/
 
 const withoutCurrency = (text: string): string => {
   const [, minus = "", before = "", number = "", after = ""] =
