@@ -241,7 +241,9 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
   )
   const addRow = (group: ViewGroup) => (
     // The plus sign stands in line with the arrows that fold the groups.
-    <div className={`flex h-10 items-center ${pick ? "ps-3" : "[&>button]:-ms-2.5"}`}>
+    <div
+      className={`flex h-10 items-center ${pick ? "ps-3 [&>input]:ms-3.5" : "[&>button]:-ms-2.5"}`}
+    >
       <NewItemField
         group={group}
         active={adding === group.key}
