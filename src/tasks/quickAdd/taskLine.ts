@@ -1,7 +1,7 @@
 /**
  * Every day, time, repeat and "!1" that the line names is read once, shown before Enter, and leaves the
- * title; directly behind a joining word, and before "'s", "的" and "内", the whole phrase is text; Esc takes the
- * whole line as text.
+ * title; directly behind a joining word, before "'s", "的" and "内", and in a span of days, the whole phrase is
+ * text; Esc takes the whole line as text.
  */
 import { collapseSpace } from "#model/content/contentText.ts"
 import { type DateValue, formatDateValue } from "#model/dates/dateValue.ts"
@@ -83,12 +83,15 @@ const readClock = (text: string, at: number): Read<Clock> | null => {
   return part && clock ? { ...clock, value: { half: part.value, ...clock.value } } : clock
 }
 
+/** Leads from the first time or day of a span to the last one. */
+const spanLink = /\s*(?:[-–~到至]|(?:to|until)\s)\s*/iy
+
 /** Reads a time, or a span if a second and later one follows. */
 const readTime = (text: string, at: number): Read<Span> | null => {
   const first = readClock(text, at)
   if (!first) return null
   const start = first.value
-  const link = lengthAt(/\s*(?:[-–~到至]|(?:to|until)\s)\s*/iy, text, first.end)
+  const link = lengthAt(spanLink, text, first.end)
   const last = link ? readClock(text, first.end + link) : null
   if (last && !last.isWeak) {
     // "下午3点到5点" and "12:30-1:30"
@@ -181,7 +184,10 @@ const readPhrase = (text: string, start: number, today: string, locale?: string)
   const behind = lengthAt(date ? /[之以]?前|\s前(?=\s|$)|截止/y : /[之以]?前/y, text, end)
   end += behind
   tokens.push({ ...tokens.pop()!, end })
-  if (isWeak || matchAt(behindJoiningWord, text, start) || matchAt(beforeOwned, text, end)) {
+  const link = date && !found.time ? lengthAt(spanLink, text, end) : 0
+  const isSpan = link > 0 && readRow(days, text, end + link, today, locale) !== null
+  const isOwned = isSpan || matchAt(beforeOwned, text, end)
+  if (isWeak || isOwned || matchAt(behindJoiningWord, text, start)) {
     return { found: {}, tokens: [], end }
   }
   if (!date || (!behind && !dueLead.test(firstLead))) return { found, tokens, end }
