@@ -240,7 +240,7 @@ const titleWithout = (text: string, tokens: readonly TaskToken[]): string => {
 
 /** An address, a word or a number: no phrase begins within one. */
 const word =
-  /https?:\/\/\S+|(?:[\p{Script=Latin}\d]|\.(?=[\p{Script=Latin}\d])|(?<=\d)-(?=\d))+|[一二两三四五六七八九十]+|./suy
+  /https?:\/\/\S+|第?(?:(?:[\p{Script=Latin}\d]|\.(?=[\p{Script=Latin}\d])|(?<=\d)-(?=\d))+|[一二两三四五六七八九十]+)|./suy
 
 /**
  * Reads a typed task from left to right. With `literal`, the whole line is the title. The locale
