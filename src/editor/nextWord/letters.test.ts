@@ -8,22 +8,21 @@ const keyOn = (on: PressedKey["on"], key: string, time = 0): PressedKey => ({
   on,
   isCombination: false,
   endsSequence: false,
-  does:
-    on !== "lines"
-      ? undefined
-      : "jk".includes(key)
-        ? "steps"
-        : "dthf".includes(key)
-          ? "changesLines"
-          : undefined,
+  does: "jk".includes(key) ? "steps" : "dthf".includes(key) ? "changesLines" : undefined,
 })
+
+const endsSequence = (keys: string, index: number): boolean =>
+  keys[index - 1] === "g" && "ajrt".includes(keys[index]!)
 
 /** The keys that act as commands when they are typed outside of any text, `pause` apart. */
 const commandsOf = (keys: string, pause: number, start: Letters = noLetters): string => {
   let letters = start
   let done = ""
   for (const [index, key] of [...keys].entries()) {
-    const pressed = keyOn("nothing", key, index * pause)
+    const pressed = {
+      ...keyOn("nothing", key, index * pause),
+      endsSequence: endsSequence(keys, index),
+    }
     if (!isInWord(letters, pressed)) done += key
     letters = lettersAfter(letters, pressed)
   }
@@ -35,7 +34,10 @@ const wrote = lettersAfter(noLetters, keyOn("text", "a"))
 test.each([
   ["a word gives one command at the most", "dad had a map", 80, "d"],
   ["single keys act at once", "ast", 400, "ast"],
+  ["a word goes on behind its signs", "don't, no", 80, "d"],
   ["the same key again counts", ",,,", 60, ",,,"],
+  ["signs are no letters", "k[],,.", 60, "k[],,."],
+  ["yesterday is one key from the journal", "gagj,", 60, "gagj,"],
 ])("%s", (_, keys, pause, commands) => {
   expect(commandsOf(keys, pause)).toBe(commands)
   expect(commandsOf(keys, pause, wrote)).toBe(commands)
@@ -56,7 +58,7 @@ const typedOver = (keys: string, pause: number): string => {
   for (const [index, key] of [...keys].entries()) {
     const pressed = {
       ...keyOn("lines", key, index * pause),
-      endsSequence: keys[index - 1] === "g" && "jrt".includes(key),
+      endsSequence: endsSequence(keys, index),
     }
     if (isInWord(letters, pressed)) return keys
     done += `<${key}>`
@@ -66,7 +68,11 @@ const typedOver = (keys: string, pause: number): string => {
 }
 
 test.each([
-  ["a word takes their place", "just|ok|km|tja|great|jk rowling|oops|xx, no|a dog|j so", true],
+  [
+    "a word takes their place",
+    "just|ok|km|tja|great|gas|1. a|- b|jk rowling|oops|xx, no|a dog|j so",
+    true,
+  ],
   ["the same letter again is a command", "ddd|oo", false],
   ["so is one of two keys", "gj|gt", false],
   ["and steps are, with the keys between and behind them", "jjkd|jjo|tjtj|jt", false],

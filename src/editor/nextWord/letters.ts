@@ -1,6 +1,6 @@
 /**
  * Letters that follow each other within 400 ms are one word, and a letter alone is a command. Over selected lines
- * the word takes their place; where no text is, it runs no commands.
+ * the word takes their place, with its signs and digits; where no text is, it runs no commands.
  */
 
 export interface Letters {
@@ -39,16 +39,20 @@ export const isTextKey = (key: string): boolean => key.length === 1 || key === "
 export const keysBefore = ({ run }: Letters, time: number): readonly PressedKey[] =>
   time - (run.at(-1)?.time ?? Number.NEGATIVE_INFINITY) < wordPace ? run : []
 
+/** The second key of a command goes with the first one. */
+const countsAsLetter = ({ key, on, endsSequence }: PressedKey): boolean =>
+  !endsSequence && (on === "lines" || /\p{L}/u.test(key))
+
 /**
- * One may press the same letter again, a command of two keys, or steps through the lines with another command
+ * One may press the same letter again, commands of two keys, or steps through the lines with another command
  * between and behind them.
  */
 const areCommands = (keys: readonly PressedKey[]): boolean => {
-  const others = keys.filter(({ does }) => does !== "steps")
-  const steps = keys.length - others.length
-  if (keys.length === 2 && keys[1]!.endsSequence) return true
+  const letters = keys.filter(countsAsLetter)
+  const others = letters.filter(({ does }) => does !== "steps")
+  const steps = letters.length - others.length
   if (others.some(({ key }) => key !== others[0]!.key)) return false
-  return steps !== 1 || others[0]?.does === "changesLines"
+  return steps !== 1 || others.every(({ does }) => does === "changesLines")
 }
 
 /** Whether the key belongs to a word for which no caret stands anywhere. It must run no command then. */
