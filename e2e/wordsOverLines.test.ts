@@ -213,3 +213,27 @@ test("a letter alone that an input method composes is a command, and one writes 
   await devtools.send("Input.insertText", { text: "o" })
   await expect.poll(() => linesOf(page)).toEqual(["o", "car", "e"])
 })
+
+test("over selected lines one can also dictate, and signs have their effects", async () => {
+  const { page, device } = await showNotes([{ title: "Plan", lines: plan }, { title: "Garden" }])
+  const devtools = await device.newCDPSession(page)
+  const dictate = () => devtools.send("Input.insertText", { text: "spoken words" })
+  const link = async () => {
+    await page.keyboard.type("[[Gard", { delay: 100 })
+    await page.locator("[data-suggest] [role=option]").first().waitFor()
+    await page.keyboard.press("Enter")
+    await page.keyboard.type("s")
+  }
+  for (const [write, text] of [
+    [dictate, "spoken words"],
+    [link, "Gardens"],
+    [() => page.keyboard.type("- eggs", { delay: 100 }), "eggs"],
+  ] as const) {
+    await selections["dragged over"]!(page, "b", "d", 3)
+    await write()
+    await expect.poll(() => linesOf(page)).toEqual(["a", text, "e"])
+    while ((await linesOf(page)).length < plan.length) await page.keyboard.press("Control+z")
+    expect(await linesOf(page)).toEqual(plan)
+    await page.keyboard.press("Escape")
+  }
+})

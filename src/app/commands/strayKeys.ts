@@ -20,6 +20,8 @@ import {
   hearPress,
   isCaretWaiting,
 } from "#editor/nextWord/nextWord.ts"
+import { playKey } from "#editor/nextWord/typedKeys.ts"
+import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { writeInSelected } from "#outline/selection/selectionKeys.ts"
@@ -165,10 +167,11 @@ const onKey = (event: KeyboardEvent): void => {
     endSequence()
     if (isOverLines) replaceLinesByText(letters.run.map(letter => letter.key).join(""))
     else if (place === "lines") writeInSelected()
-    // If a text has the focus by now, the browser writes the letter there.
+    // If a text has the focus by now, the browser writes the letter there, unless the key does more.
     const isWritten = isInText(document.activeElement)
     hearKey(isWritten ? { ...pressed, on: "text" } : pressed)
-    if (isWritten) event.stopImmediatePropagation()
+    const isHandled = activeEditor?.view.hasFocus() && playKey(activeEditor.view, event)
+    if (isWritten && !isHandled) event.stopImmediatePropagation()
     else stop(event)
     return
   }

@@ -77,8 +77,13 @@ const makeContext = (): EditContext | null => {
   }
   context.addEventListener("textupdate", ({ timeStamp }) => {
     clearTimeout(timer)
-    // Letters that are pressed without an input method come here, too.
-    if (!isComposingIn(host)) return clear()
+    if (!isComposingIn(host)) {
+      const { text } = context
+      clear()
+      // Dictated texts and emojis come at once. A key that is pressed comes here, too, as a single letter.
+      if (text.length > 1) writeOverSelected(text)
+      return
+    }
     // The same letter again is the same command again.
     const mayBeCommand = /^(?:([a-z])\1*)?$/i.test(context.text)
     if (mayBeCommand) timer = setTimeout(runCommands, wordPace, timeStamp)

@@ -12,7 +12,6 @@ import { typeText } from "#editor/nextWord/typedKeys.ts"
 import { placeBesideUnchosen } from "#editor/nextWord/unchosenLines.ts"
 import { activeEditor } from "#editor/surface/sharedEditor.ts"
 import { topLevelBlocks } from "#model/blocks/treeReading.ts"
-import { textToContent } from "#model/content/contentText.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import {
   dispatchAndFocus,
@@ -83,20 +82,21 @@ const beginLineBelow = (): void => {
 }
 
 /**
- * Writes the text in place of the lines that were selected in this state, or behind them if the user hasn't
+ * Types the text in place of the lines that were selected in this state, or behind them if the user hasn't
  * chosen them.
  */
 export const writeOverSelected = (text: string, { selection } = getState()): void => {
   if (!selection || currentPref(readingModePref)) return
   const beside = placeBesideUnchosen(selection)
-  if (beside) {
-    flushSync(() => (beside === "below" ? beginLineBelow() : setEditing(beside)))
-    if (activeEditor) typeText(activeEditor.view, text)
-    return
-  }
-  const { selectedList: ids } = getState()
-  const op = { type: "writeOver", ids, content: textToContent(text) } as const
-  flushSync(() => dispatchAndFocus(op, null, selection.pane))
+  flushSync(() => {
+    if (beside === "below") beginLineBelow()
+    else if (beside) setEditing(beside)
+    else {
+      const op = { type: "writeOver", ids: getState().selectedList, content: [] } as const
+      dispatchAndFocus(op, null, selection.pane)
+    }
+  })
+  if (activeEditor) typeText(activeEditor.view, text)
 }
 
 /** The same for letters, of which the first ones may have changed the lines as commands. */
