@@ -16,7 +16,8 @@ interface ReadAsset {
 }
 
 export const createAssetWriter = async ({ partsFolder }: ImportTask, ask: Ask) => {
-  await mkdir(partsFolder, { mode: 0o700 })
+  // It is there already if the import began again with more memory.
+  await mkdir(partsFolder, { recursive: true, mode: 0o700 })
   /** The ids of all files that the account has, or will have with the next ones. */
   const known = new Set(await ask("listAssets", undefined))
   let waiting: ReadAsset[] = []

@@ -48,6 +48,14 @@ test("a package that takes too much memory is refused, and the server goes on", 
   await reach(ann, await upload(ann, notes(1, "small")), "ready")
 })
 
+test("an import that needs more memory than it began with begins again, and ends well", async () => {
+  const ann = await createAccount(server, "Ann")
+  const id = await upload(ann, notes(1, "- a line\n".repeat(50_000)))
+  await reach(ann, id, "ready")
+  await sendAs(ann)(`/api/imports/${id}/confirm`, { method: "POST", body: "{}" })
+  await reach(ann, id, "done")
+})
+
 test.runIf(process.platform === "linux")(
   "an import ends with a killed server, and goes on after its next start",
   async () => {
