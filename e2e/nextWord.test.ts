@@ -185,6 +185,43 @@ test("an empty day shows its caret, and takes what is written behind Enter", asy
   await expect.poll(() => linesOf(page)).toEqual(["Good morning"])
 })
 
+test("an empty day shows its caret and takes what is typed, however one comes there", async () => {
+  const { page, ids } = await showNotes([{ title: "Garden" }])
+  const backFromNote = async (...keys: readonly string[]) => {
+    await goTo(page, `/o/${ids.Garden}`)
+    await page.locator(outline).getByText("A line").click()
+    for (const key of keys) await page.keyboard.press(key)
+    await page.goBack()
+  }
+  const ways: Readonly<Record<string, () => Promise<unknown>>> = {
+    "by its address": async () => {},
+    "back from a line": () => backFromNote(),
+    "back from a note that was read": () => backFromNote("Escape", "Escape"),
+    "by loading it anew": () => page.reload(),
+    "with a press between the tabs": async () => {
+      await expect.poll(() => caretInSight(page)).toEqual({ text: "" })
+      const { x, y, width, height } = (await page.locator("[data-tab-strip]").boundingBox())!
+      await page.mouse.click(x + width - 10, y + height / 2)
+    },
+  }
+  for (const [index, [way, come]] of Object.entries(ways).entries()) {
+    for (const hasNote of [false, true]) {
+      const message = `${way}, ${hasNote ? "with" : "without"} a note`
+      await goTo(page, `/journal/2026-0${hasNote ? 4 : 5}-1${index}`)
+      await page.locator("[data-start-writing]").waitFor()
+      if (hasNote) {
+        await page.locator("[data-start-writing]").click()
+        await page.locator(`${outline} .ProseMirror-focused`).waitFor()
+      }
+      await come()
+      await page.locator("main h1", { hasText: `-1${index}` }).waitFor()
+      await expect.poll(() => caretInSight(page), { message }).toEqual({ text: "" })
+      await page.keyboard.type("Good morning", { delay: 30 })
+      await expect.poll(() => linesOf(page), { message }).toEqual(["Good morning"])
+    }
+  }
+})
+
 test("the keys for searching the note work when the panel has just been closed", async () => {
   const { page } = await showNotes([
     { title: "Minutes", lines: [{ to: "Witness" }] },

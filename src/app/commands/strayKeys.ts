@@ -33,6 +33,7 @@ import {
 } from "#outline/selection/wordsOverLines.ts"
 import { keepCaretAtPresses, pressedControls } from "#shared/controls/pressedButtons.ts"
 import { elementOf } from "#shared/lib/domAttributes.ts"
+import { isBetweenTabs } from "#shared/lib/freeSpace.ts"
 import { onKeyLayer, pressLater } from "#shared/lib/keyLayers.ts"
 import { isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
@@ -53,7 +54,7 @@ const onPress = ({ target, button }: PointerEvent): void => {
   endCommand()
   const isIn = (selector: string) => Boolean(elementOf(target)?.closest(selector))
   // The caret comes back when the popup closes.
-  if (button === 2 || isIn(popups)) return
+  if (button === 2 || isIn(popups) || isBetweenTabs(target)) return
   const on = isInText(target) ? "text" : isIn(cells) && !isIn(pressedControls) ? "cell" : "control"
   // Pressed buttons leave the focus where it is.
   if (on === "control" && outlineStore.getState().editing && isCaretWaiting()) {
@@ -191,6 +192,7 @@ export const holdBackStrayKeys = (): (() => void) => {
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   window.addEventListener("pointerdown", onPress, options)
+  window.addEventListener("popstate", endCommand, options)
   keepCaretAtPresses(listening.signal)
   const endKeys = onKeyLayer("first", onKey, { composing: "pass" })
   return () => {

@@ -36,7 +36,7 @@ import { outlineStore, setEditing, whenNotesRead } from "#model/store/outlineSto
 import { createStateStore } from "#model/store/stateStore.ts"
 import { focusPageTop } from "#shared/controls/focusPlace.ts"
 import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
-import { pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
+import { isBetweenTabs, pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
 import { afterWord, isComposingIn, showBehind } from "#shared/lib/hiddenField.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInText } from "#shared/lib/keyOwner.ts"
@@ -303,7 +303,7 @@ const isForText = (event: Event, { to }: Coming): boolean => {
   if (!to) return false
   const page = pageOfFreeSpace(event.target)
   const isItsPage = page !== null && isInRightPanel(page) === isPanelPane(to.pane)
-  if (!isItsPage && !isSkeleton(event.target)) return false
+  if (!isItsPage && !isSkeleton(event.target) && !isBetweenTabs(event.target)) return false
   event.preventDefault()
   return true
 }

@@ -24,7 +24,7 @@ export const currentLetters = (): Letters => letters
  */
 export const isAfterCommand = (): boolean => isCommand
 
-/** Must be called for every press, also in menus. */
+/** Must be called for every press, also in menus, and when the browser itself leads to a page, as by Back. */
 export const endCommand = (): void => {
   isCommand = false
 }

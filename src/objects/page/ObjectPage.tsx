@@ -8,6 +8,7 @@ import { ZoomBar } from "#outline/pane/ZoomBar.tsx"
 import { ObjectHeader } from "../header/ObjectHeader.tsx"
 import { PartDrawer } from "../parts/PartDrawer.tsx"
 import { DayCards, renderPageSlots } from "./PageSlots.tsx"
+import { useCaretOfEmptyDay } from "./todaysPage.ts"
 
 interface ObjectPageProps {
   /** A pane that shows the object already. */
@@ -23,6 +24,8 @@ export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
   const day = useOutlineStore(({ objects }) => dailyNoteDay(objects.get(objectId))) ?? undefined
   const context = { classId, day, zoom: zoom !== null, readonly: false }
   const isLoading = useStateStore(loadingMarks, ({ ids }) => ids.has(objectId))
+  const isWhole = pane === "main" && zoom === null
+  useCaretOfEmptyDay(isWhole && !isLoading && day ? day : null)
   const navigation = renderPageSlots("navigation", context, {
     objectId,
     main: pane === "main",

@@ -3,6 +3,7 @@
  * What is typed next becomes a new line at the end of the day's text. The line is only created with
  * the first letter, so that reading changes nothing.
  */
+import { useEffect } from "react"
 import { flushSync } from "react-dom"
 import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { readAddress } from "#core/navigation/routes/createRouter.ts"
@@ -30,8 +31,9 @@ import {
   type WrittenLine,
   writtenLine,
 } from "#editor/nextWord/firstField.ts"
-import { waitForWords } from "#editor/nextWord/nextWord.ts"
+import { isAfterCommand, waitForWords } from "#editor/nextWord/nextWord.ts"
 import { type AwaitedNote, existingNote, writeBeforeLoading } from "#editor/nextWord/typedText.ts"
+import { isBlankTree } from "#model/blocks/blockSpecs.ts"
 import { dayOfTime, todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
@@ -162,8 +164,25 @@ export const expectDay = (day: string): void => {
 }
 
 /** Whether nothing has the focus, in which case keys would be commands. */
-export const isNothingFocused = (): boolean =>
+const isNothingFocused = (): boolean =>
   document.activeElement === document.body && !getState().selection && !isCaretComing()
+
+/**
+ * A day without text shows its caret, however one comes there; only a single key leads to none. `day` is null
+ * until its text is there.
+ */
+export const useCaretOfEmptyDay = (day: string | null): void =>
+  useEffect(() => {
+    if (!day) return
+    const showCaret = () => {
+      const tree = getState().trees.get(journalNotes(getState()).get(day) ?? "")
+      const isEmpty = !tree || isBlankTree(tree)
+      if (isEmpty && isNothingFocused() && !isAfterCommand()) expectDay(day)
+    }
+    // The editor leaves the page before only now.
+    const timer = setTimeout(showCaret)
+    return () => clearTimeout(timer)
+  }, [day])
 
 /**
  * The present address, or the day for today's page, whose address belongs to another note tomorrow.

@@ -3,6 +3,7 @@ import type { MouseEvent as ReactMouseEvent } from "react"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { resumeWriting } from "#model/store/outlineStore.ts"
 import { attributeSelector, elementOf } from "#shared/lib/domAttributes.ts"
+import { isBetweenTabs } from "#shared/lib/freeSpace.ts"
 import { isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
 import { closestOverlay } from "#shared/lib/overlays.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
@@ -35,9 +36,10 @@ const rememberCaret = (): void => {
   caretUnder = isPopupOpen() ? caretUnderPopups() : null
 }
 
-/** Whoever is writing goes on there also after a press between the buttons of a dialog or a picture. */
+/** Whoever is writing goes on there also after a press between tabs or the buttons of a dialog or a picture. */
 const isBetweenControls = (field: HTMLElement, element: Element): boolean =>
   element.closest(attributeSelector("widget")) !== null ||
+  isBetweenTabs(element) ||
   (field.matches(attributeSelector("keepsFocus")) &&
     Boolean(closestOverlay(field, ["dialog", "findBar"])?.contains(element)))
 

@@ -17,3 +17,9 @@ export const pageOfFreeSpace = (target: EventTarget | null): Element | null => {
   const control = page && (target as Element).closest(controls)
   return control && page.contains(control) ? null : page
 }
+
+/** A press between the tabs of the window does nothing, so it leaves the caret where it is. */
+export const isBetweenTabs = (target: EventTarget | null): boolean =>
+  target instanceof Element &&
+  target.closest("[data-tab-strip]") !== null &&
+  !target.closest("[data-workspace-tab]")

@@ -6,7 +6,6 @@ import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { isCaretComing } from "#editor/nextWord/comingCaret.ts"
-import { isAfterCommand } from "#editor/nextWord/nextWord.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { isLive, isTouched } from "#model/objects/objectRecord.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
@@ -14,7 +13,7 @@ import { isPanelPane, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { writeDraft } from "#objects/page/StartWriting.tsx"
-import { expectDay, expectToday, isNothingFocused, noteOfToday } from "#objects/page/todaysPage.ts"
+import { expectDay, expectToday, noteOfToday } from "#objects/page/todaysPage.ts"
 
 const isNoteOf = (date: string, noteId: string, { objects, redirects }: OutlineState): boolean =>
   dailyNoteDay(objects.get(noteId)) === date && !redirects.has(noteId)
@@ -52,16 +51,12 @@ export const useNoteOfDay = (date: string): string | null => {
   return noteId
 }
 
-/**
- * Makes today's note if there is none, but not again after a failure. If the user isn't writing
- * elsewhere, the caret goes into it.
- */
+/** Makes today's note if there is none, but not again after a failure. */
 export const useTodaysNote = (missingDay: string | null): void => {
   const [failedDay, setFailedDay] = useState<string | null>(null)
   const day = missingDay === failedDay ? null : missingDay
   useEffect(() => {
     if (!day) return
-    if (isNothingFocused() && !isAfterCommand()) expectToday()
     noteOfToday(day).catch(error => {
       showSaveFailure(error)
       setFailedDay(day)
