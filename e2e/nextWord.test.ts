@@ -222,6 +222,18 @@ test("an empty day shows its caret and takes what is typed, however one comes th
   }
 })
 
+test("a note without text that one opens by a link takes what is typed", async () => {
+  const { page } = await showNotes([
+    { title: "Plans", lines: [["See ", { to: "Garden" }]] },
+    { title: "Garden", lines: [] },
+  ])
+  await page.locator(outline).getByRole("link", { name: "Garden" }).click()
+  await page.locator("main h1", { hasText: "Garden" }).waitFor()
+  await expect.poll(() => caretInSight(page)).toEqual({ text: "" })
+  await page.keyboard.type("Moss", { delay: 30 })
+  await expect.poll(() => linesOf(page)).toEqual(["Moss"])
+})
+
 test("the keys for searching the note work when the panel has just been closed", async () => {
   const { page } = await showNotes([
     { title: "Minutes", lines: [{ to: "Witness" }] },

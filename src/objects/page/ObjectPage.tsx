@@ -1,6 +1,7 @@
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { loadingMarks } from "#data/bodies/bodyLoading.ts"
 import { ComingLine } from "#editor/nextWord/ComingLine.tsx"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { OutlineView } from "#outline/pane/OutlinePane.tsx"
 import { OutlineTail } from "#outline/pane/OutlineTail.tsx"
@@ -8,7 +9,7 @@ import { ZoomBar } from "#outline/pane/ZoomBar.tsx"
 import { ObjectHeader } from "../header/ObjectHeader.tsx"
 import { PartDrawer } from "../parts/PartDrawer.tsx"
 import { DayCards, renderPageSlots } from "./PageSlots.tsx"
-import { useCaretOfEmptyDay } from "./todaysPage.ts"
+import { useCaretOfEmptyPage } from "./todaysPage.ts"
 
 interface ObjectPageProps {
   /** A pane that shows the object already. */
@@ -24,8 +25,9 @@ export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
   const day = useOutlineStore(({ objects }) => dailyNoteDay(objects.get(objectId))) ?? undefined
   const context = { classId, day, zoom: zoom !== null, readonly: false }
   const isLoading = useStateStore(loadingMarks, ({ ids }) => ids.has(objectId))
-  const isWhole = pane === "main" && zoom === null
-  useCaretOfEmptyDay(isWhole && !isLoading && day ? day : null)
+  const isForText = day !== undefined || classId === classIds.page
+  const isWhole = pane === "main" && zoom === null && !isLoading
+  useCaretOfEmptyPage(isForText && isWhole ? objectId : null)
   const navigation = renderPageSlots("navigation", context, {
     objectId,
     main: pane === "main",

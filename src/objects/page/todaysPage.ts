@@ -168,21 +168,23 @@ const isNothingFocused = (): boolean =>
   document.activeElement === document.body && !getState().selection && !isCaretComing()
 
 /**
- * A day without text shows its caret, however one comes there; only a single key leads to none. `day` is null
- * until its text is there.
+ * A page or day without text shows its caret, however one comes there; only a single key leads to none. `place`
+ * is the id of the note, or a day without one. It is null until the text is there.
  */
-export const useCaretOfEmptyDay = (day: string | null): void =>
+export const useCaretOfEmptyPage = (place: string | null): void =>
   useEffect(() => {
-    if (!day) return
+    if (!place) return
     const showCaret = () => {
-      const tree = getState().trees.get(journalNotes(getState()).get(day) ?? "")
+      const tree = getState().trees.get(place)
       const isEmpty = !tree || isBlankTree(tree)
-      if (isEmpty && isNothingFocused() && !isAfterCommand()) expectDay(day)
+      if (!isEmpty || !isNothingFocused() || isAfterCommand()) return
+      if (tree) expectLineOf(place)
+      else expectDay(place)
     }
     // The editor leaves the page before only now.
     const timer = setTimeout(showCaret)
     return () => clearTimeout(timer)
-  }, [day])
+  }, [place])
 
 /**
  * The present address, or the day for today's page, whose address belongs to another note tomorrow.

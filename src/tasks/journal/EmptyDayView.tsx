@@ -11,7 +11,7 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { TitleWeekday } from "#objects/header/ObjectTitle.tsx"
 import { DayCards } from "#objects/page/PageSlots.tsx"
 import { addToDraft, noteAt, StartWriting } from "#objects/page/StartWriting.tsx"
-import { useCaretOfEmptyDay } from "#objects/page/todaysPage.ts"
+import { useCaretOfEmptyPage } from "#objects/page/todaysPage.ts"
 import { DayPeriodInline } from "#objects/properties/PeriodButtons.tsx"
 import { awaitLineAt } from "#outline/pane/steadyLine.ts"
 
@@ -40,7 +40,7 @@ interface EmptyDayViewProps {
 export const EmptyDayView = ({ date }: EmptyDayViewProps) => {
   const [isCreating, setIsCreating] = useState(false)
   const isToday = useToday() === date
-  useCaretOfEmptyDay(date)
+  useCaretOfEmptyPage(date)
 
   const start = async (button: HTMLElement) => {
     setIsCreating(true)
