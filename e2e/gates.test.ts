@@ -212,7 +212,7 @@ describe("before the notes open", () => {
     const script = await device.addInitScript(() => {
       let isAhead = true
       Object.defineProperty(document, "prerendering", { get: () => isAhead })
-      addEventListener("focusin", () => {
+      addEventListener("shown", () => {
         isAhead = false
         document.dispatchEvent(new Event("prerenderingchange"))
       })
@@ -222,7 +222,7 @@ describe("before the notes open", () => {
     await page.locator('[data-slot="sidebar-wrapper"]').waitFor()
     await page.waitForTimeout(500)
     expect(await page.locator(outline).count()).toBe(0)
-    await page.evaluate(() => dispatchEvent(new Event("focusin")))
+    await page.evaluate(() => dispatchEvent(new Event("shown")))
     await waitUntilSaved(page)
   })
 
