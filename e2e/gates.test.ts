@@ -169,7 +169,12 @@ describe("before the notes open", () => {
   })
 
   test("a new account begins in the language that was chosen at the question whether to create it", async () => {
-    const page = await openPage(await openEmpty(null), "")
+    const device = await openEmpty(null)
+    const script = await device.addInitScript(() => {
+      localStorage["plenk-os:prefs-owner"] ??= "who was here before"
+    })
+    forThisTest(script)
+    const page = await openPage(device, "")
     await page.locator("[data-login]").getByRole("button").first().click()
     await page.getByLabel("Name").fill("Nouvelle")
     await page.getByLabel("Password", { exact: true }).fill("password of Nouvelle")
@@ -178,6 +183,10 @@ describe("before the notes open", () => {
     await page.getByRole("button", { name: "简体中文" }).click()
     await page.getByRole("button", { name: "创建账号" }).click()
     await page.locator(outline).waitFor()
+    await expect
+      .poll(() => page.evaluate(() => localStorage["plenk-os:prefs-owner"]))
+      .not.toBe("who was here before")
+    await waitUntilSaved(page)
     expect(await page.evaluate(() => document.documentElement.lang)).toBe("zh-CN")
   })
 

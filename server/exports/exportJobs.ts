@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto"
-import { existsSync, mkdirSync } from "node:fs"
+import { existsSync, mkdirSync, rmSync } from "node:fs"
 import { rename, rm, stat } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import type { LibraryCounts } from "#exchange/library/libraryFormat.ts"
@@ -92,6 +92,9 @@ const expire = (store: Store, id: string): void => {
   rm(exportsOf(store).pathOf(id), { force: true }).catch(error => console.error("export", error))
 }
 
+/** The file of a package that isn't complete yet. */
+const partOf = (path: string): string => `${path}.part`
+
 const build = async (
   store: Store,
   id: string,
@@ -101,7 +104,7 @@ const build = async (
   // The server is ending. It builds the package again after its next start.
   if (!store.db.open) return
   const path = exportsOf(store).pathOf(id)
-  const part = `${path}.part`
+  const part = partOf(path)
   try {
     change(store, id, { status: "running", started_at: inTime(0) })
     const accountId = String(store.readRow("export_jobs", id)!.user_id)
@@ -188,8 +191,12 @@ export const resumeExports = (store: Store): void => {
   // Backups contain no packages. Their rows are removed, since they would delay the next export.
   for (const { id } of done.all()) if (!existsSync(pathOf(id))) store.removeRow("export_jobs", id)
   for (const { id } of exportsOf(store).unfinished.all()) {
-    if (!isGivenUp(store, id)) enqueue(store, id)
-    else change(store, id, { status: "failed", error: serverStopped, finished_at: inTime(0) })
+    if (!isGivenUp(store, id)) {
+      enqueue(store, id)
+      continue
+    }
+    rmSync(partOf(pathOf(id)), { force: true })
+    change(store, id, { status: "failed", error: serverStopped, finished_at: inTime(0) })
   }
 }
 

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest"
+import { expect, test, vi } from "vitest"
 import { createAccount } from "../../harness/testClient.ts"
 import { startTestServer } from "../../harness/testServer.ts"
 import { createMemoryBudget, memoryFor, NeedsMemory } from "./memoryBudget.ts"
@@ -47,6 +47,21 @@ test("small work goes on while large work has filled the memory", () => {
   expect(() => open("another away").need(5)).toThrow(NeedsMemory)
   expect(() => open("large home").need(20)).toThrow(NeedsMemory)
   open("small home").need(5)
+})
+
+test("large work that begins again finds room, though a device of its owner listens", () => {
+  const { open } = createMemoryBudget(100, 60)
+  open("Ann home").take(1)
+  const other = open("Ben away")
+  other.take(60)
+  const needed = vi.fn()
+  try {
+    open("Ann home").need(50)
+  } catch (error) {
+    needed((error as NeedsMemory).bytes)
+  }
+  other.close()
+  expect(open("Ann home").prepare(needed.mock.lastCall![0])).toBe(true)
 })
 
 test("an account whose part is full still hears that its request was done", async () => {

@@ -137,7 +137,10 @@ export const createMemoryBudget = (most: number, mostOfOne: number) => {
         ready = Math.max(0, ready - bytes)
         if (held.bytes + more > mostOfOne) throw failure(413, "too_large")
         // With no more than it had, many that begin again together would get no further than before.
-        if (!room.take(more)) throw new NeedsMemory(Math.min(2 * (held.bytes + more), mostOfOne))
+        // An owner's whole part is never free while one of their devices listens.
+        if (!room.take(more)) {
+          throw new NeedsMemory(Math.min(2 * (held.bytes + more), 0.75 * mostOfOne))
+        }
       },
       prepare: bytes => {
         const isReady = room.take(bytes)

@@ -1,5 +1,6 @@
 /** Turns and breaks, so that the long work of one account doesn't keep all others waiting. */
 import { createQueue, type Queue } from "#shared/lib/queue.ts"
+import { busy } from "../http/reply.ts"
 import { inRoom, type Room } from "./memoryBudget.ts"
 import { siteOfOwner } from "./owners.ts"
 
@@ -108,6 +109,9 @@ export const createTurns = (): Turns => {
 
 const questions = createTurns()
 
+/** After this time a question that finds no memory gives way to the next ones of its owner. */
+const longestWaitMs = 30_000
+
 /**
  * Reads an account's data for an answer. An owner's questions of one kind are answered one after another and with
  * breaks, so that hundreds of them can't hold up others.
@@ -117,9 +121,13 @@ export const answerInTurn = <T>(
   kind: string,
   read: (takeBreak: TakeBreak, room: Room) => Promise<T>,
 ): Promise<T> =>
-  questions.take(`${owner} ${kind}`, () =>
-    inRoom({ part: "reading", owner }, async room => {
+  questions.take(`${owner} ${kind}`, () => {
+    const end = performance.now() + longestWaitMs
+    const check = () => {
+      if (performance.now() > end) throw busy(2)
+    }
+    return inRoom({ part: "reading", owner, check }, async room => {
       await nextTurn(owner)
       return read(createBreaks(owner), room)
-    }),
-  )
+    })
+  })

@@ -35,7 +35,10 @@ export const createServerCalls = (store: Store, job: StoredJob, spaceId: string)
       write(() => writeLibraryLines(target, batch)),
     writeUnsent: (batch: readonly UnsentChange[]) => write(() => writeUnsent(target, batch)),
     writePlainRows: (batch: readonly LibraryChange[]) =>
-      commitTogether(store, userId, () => writePlainRows(target, batch)),
+      // biome-ignore lint/correctness/useYield: one step.
+      write(function* () {
+        return writePlainRows(target, batch)
+      }),
   }
 }
 

@@ -1,6 +1,11 @@
 /** The language that the user has chosen, or else the browser's. */
 import { accountPref } from "#data/prefs/accountPrefs.ts"
-import { onPrefsFollowRemote, setPref, textCodec } from "#data/prefs/preference.ts"
+import {
+  chosenBeforeSignIn,
+  onPrefsFollowRemote,
+  setPref,
+  textCodec,
+} from "#data/prefs/preference.ts"
 import { type Language, pickLanguage, supportedLanguages } from "#model/i18n/languages.ts"
 import { loadTexts } from "#model/i18n/messages.ts"
 import { initLanguage } from "#model/i18n/translate.ts"
@@ -34,6 +39,7 @@ export const applyLanguage = (): void =>
  */
 export const showDeviceIn = (language: Language): void => {
   languagePref.write(language)
+  chosenBeforeSignIn.write(languagePref.key)
   applyLanguage()
 }
 

@@ -90,7 +90,15 @@ export const TrashScreen = () => {
     ...(batch.length > 1 ? [{ key: `b:${batch[0]!.id}`, batch }] : []),
     ...batch.map(object => ({ key: object.id, object })),
   ])
-  const ids = shown.map(({ id }) => id)
+  const isRestored = (id: string) => {
+    const object = objects.get(id)
+    return object !== undefined && isLive(object)
+  }
+  /** Restored objects stay in the list until one goes on elsewhere. */
+  const idsInTrash = (listed: readonly ObjectRecord[]) =>
+    listed.map(({ id }) => id).filter(id => !isRestored(id))
+  const ids = idsInTrash(shown)
+  const allIds = idsInTrash(trashed)
   const selection = useRowSelection({ ids, hidden: "ignore" })
   const { selected } = selection
   const { ref, items, before, after } = useVirtualWindow({
@@ -109,15 +117,6 @@ export const TrashScreen = () => {
       },
       language,
     )
-  /** Restored objects stay in the list for a while. */
-  const isRestored = (id: string) => {
-    const object = objects.get(id)
-    return object !== undefined && isLive(object)
-  }
-  const askToDelete = (chosen: readonly string[]) => {
-    const inTrash = chosen.filter(id => !isRestored(id))
-    if (inTrash.length) setDeleting(inTrash)
-  }
   const types = [...new Set(trashed.map(({ objectClassId }) => objectClassId))]
 
   const itemRow = (object: ObjectRecord) => {
@@ -182,12 +181,12 @@ export const TrashScreen = () => {
     <div data-trash-page="" className="text-sm">
       <header className="flex items-center gap-3">
         <h1 className="me-auto page-title">{translate("appSidebar.trash")}</h1>
-        {trashed.length > 0 && (
+        {allIds.length > 0 && (
           <Button
             size="sm"
             look="quiet"
             className="-me-2.5 text-destructive"
-            onClick={() => askToDelete(trashed.map(({ id }) => id))}
+            onClick={() => setDeleting(allIds)}
           >
             {translate("trashPage.emptyTrash")}
           </Button>
@@ -252,7 +251,7 @@ export const TrashScreen = () => {
                   size="sm"
                   look="quiet"
                   className="text-destructive"
-                  onClick={() => askToDelete([...selected])}
+                  onClick={() => setDeleting([...selected])}
                 >
                   {translate("trashPage.deleteSelected", { count: selected.size })}
                 </Button>

@@ -112,6 +112,12 @@ export interface AccountPrefRows {
 
 const unsyncedKeys = storedJson("plenk-os:prefs-unsynced", textsIn)
 
+/**
+ * The key of a value that was chosen before the sign-in. Whoever signs in begins with it, unless the account has its
+ * own, and also on a device with the values of somebody else.
+ */
+export const chosenBeforeSignIn = storedText("plenk-os:pref-before-sign-in")
+
 let accountRows: AccountPrefRows | null = null
 /** How often each key was set in this page, so that only its last save marks it as synced. */
 const writes = new Map<string, number>()

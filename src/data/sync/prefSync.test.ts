@@ -43,9 +43,10 @@ const openPage = async () => {
   const text = prefs.textCodec({ parse: raw => raw ?? "default", serialize: (v: string) => v })
   const theme = accountPref("colorTheme", text)
   const font = accountPref("recentEmoji", text)
+  const language = accountPref("language", text)
   const width = prefs.devicePref("plenk-os:width", text)
   const all = [theme, font, width]
-  return { ...prefs, ...sync, theme, font, width, all }
+  return { ...prefs, ...sync, theme, font, language, width, all }
 }
 
 test("values set before the account is known are saved to it, and dropped for another", async () => {
@@ -58,11 +59,15 @@ test("values set before the account is known are saved to it, and dropped for an
 
   const second = await openPage()
   second.setPref(second.font, "serif")
+  second.language.write("en")
+  second.chosenBeforeSignIn.write(second.language.key)
   const others = createRows()
   others.texts.set("colorTheme", "light")
   await second.startPrefSync(others.rows, "bob")
   expect(second.all.map(pref => pref.read())).toEqual(["light", "default", "wide"])
-  expect([...others.texts]).toEqual([["colorTheme", "light"]])
+  // Only what was chosen for them goes with them.
+  const theirs = { colorTheme: "light", language: "en" }
+  expect(Object.fromEntries(others.texts)).toEqual(theirs)
 })
 
 test("changes from other devices show at once only where a preference follows them", async () => {

@@ -3,6 +3,7 @@ import { accountPrefTexts } from "../prefs/accountPrefs.ts"
 import { storedText } from "../prefs/localValues.ts"
 import {
   type AccountPrefRows,
+  chosenBeforeSignIn,
   isUnsynced,
   prefWriteCount,
   saveAccountPref,
@@ -35,12 +36,13 @@ const pull = async (rows: AccountPrefRows, mayPush: boolean): Promise<void> => {
     if (isUnsynced(key) || prefWriteCount(key) !== writesBefore.get(key)) continue
     const local = pref.read()
     const remote = texts.get(item)
-    if (remote === undefined && mayPush) {
+    if (remote === undefined && (mayPush || chosenBeforeSignIn.read() === key)) {
       if (local !== null) saves.push(saveAccountPref(key, item, local))
     } else if (local !== (remote ?? null) && pref.write(remote ?? null)) {
       changed.push(key)
     }
   }
+  chosenBeforeSignIn.remove()
   tellFollowers(changed)
   await Promise.all(saves)
 }

@@ -1,6 +1,7 @@
 /** The searchable list of an `ObjectPicker`. */
 import { Plus } from "lucide-react"
 import { type ReactNode, useMemo, useRef, useState } from "react"
+import { withoutTagSign } from "#model/find/searchTerms.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -61,7 +62,7 @@ export const ObjectChoices = ({
   const [query, setQuery] = useState("")
   const field = useRef<HTMLInputElement>(null)
   // Whoever is used to type # before a tag means the tag.
-  const wanted = usage === "tags" ? query.trim().replace(/^[#＃]\s*/, "") : query.trim()
+  const wanted = usage === "tags" ? withoutTagSign(query.trim()) : query.trim()
   const recency = useMemo(() => {
     if (usage === "modified") return ({ lastUpdated }: ObjectRecord) => lastUpdated
     const uses = tagLastUse(objects.values())
@@ -72,7 +73,7 @@ export const ObjectChoices = ({
   )
   const candidates = known.filter(({ id }) => !exclude.includes(id))
   const list = useRef<HTMLDivElement>(null)
-  // A chosen row stays for a moment, or the next click would hit another one than the user sees.
+  // A chosen row stays, or the next click would hit another one than the user sees.
   const { recent, rest } = useSteadyRows(
     wanted
       ? { recent: [], rest: rankObjectMatches(candidates, wanted, recentIds, recency) }

@@ -306,7 +306,7 @@ export const repeats: readonly Row<RepeatRule>[] = [
   repeatRow(`${each}${week}末`, () => weekly([5])),
   repeatRow(`${every}weekends?`, () => weekly([5])),
   repeatRow(
-    `${each}${week}((?:[、/和及到至~-]?(?:每?${week})?[一二三四五六日天](?![点次]))*)${once}`,
+    `${each}${week}((?:[、/和及到至~-]?(?:\\s?每?${week})?[一二三四五六日天](?![点次]))*)${once}`,
     days => weekly(weekdaysIn(days)),
   ),
   repeatRow(

@@ -47,6 +47,7 @@ test.each<Case>([
     "例会",
     { ...repeat("week", { every: 2, weekdays: [0, 2] }), ...day("03-16") },
   ],
+  ["每两周 周五 例会", "例会", { ...repeat("week", { every: 2, weekdays: [4] }), ...day("03-06") }],
   ["每月最后一天 对账", "对账", { ...repeat("month", { monthDay: "last" }), ...day("03-31") }],
   [
     "完成后每3天 浇花",
