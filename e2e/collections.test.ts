@@ -3,7 +3,15 @@ import { classIds } from "#model/objects/builtinClasses.ts"
 import { maturityProperty } from "#model/objects/builtinProperties.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { defaultDatabaseViews } from "#model/views/viewDefinitions.ts"
-import { collectErrors, goTo, openApp, outline, type TestApp, writeLine } from "./browser.ts"
+import {
+  collectErrors,
+  goTo,
+  openApp,
+  outline,
+  type TestApp,
+  waitUntilSaved,
+  writeLine,
+} from "./browser.ts"
 import { shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
@@ -393,6 +401,8 @@ test("rows stay in their places while one works in them, and move when one goes 
     await cellOf(title).getByText(level).waitFor()
   }
   await choose("Dolomite", "Seed")
+  // The server's answer would change the rows during the next press.
+  await waitUntilSaved(page)
   const header = page.locator('[data-column-header="title"]')
   await header.click()
   await page.keyboard.press("Escape")

@@ -183,10 +183,10 @@ describe("before the notes open", () => {
     await page.getByRole("button", { name: "简体中文" }).click()
     await page.getByRole("button", { name: "创建账号" }).click()
     await page.locator(outline).waitFor()
-    await expect
-      .poll(() => page.evaluate(() => localStorage["plenk-os:prefs-owner"]))
-      .not.toBe("who was here before")
-    await waitUntilSaved(page)
+    const saved = app.server.store!.db.prepare(
+      "SELECT value FROM user_settings JOIN accounts ON accounts.id = user_id WHERE item = 'language' AND name = ?",
+    )
+    await expect.poll(() => saved.pluck().get("Nouvelle")).toBe('"zh-CN"')
     expect(await page.evaluate(() => document.documentElement.lang)).toBe("zh-CN")
   })
 

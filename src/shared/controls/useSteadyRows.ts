@@ -64,7 +64,9 @@ export const useSteadyRows = <Rows>(
       const isInside = list.current.contains(target)
       // Whoever works in the rows with a mouse may have left the caret elsewhere, and press Shift.
       const isMouseHere = type !== "pointerdown" && list.current.matches(":hover")
-      isElsewhere = !isInside && !isMouseHere && !list.current.querySelector(openMenu)
+      // A key that nothing has the focus for, as after a menu was closed, leads nowhere.
+      const isNowhere = type !== "pointerdown" && target === document.body
+      isElsewhere = !isInside && !isMouseHere && !isNowhere && !list.current.querySelector(openMenu)
       if (!isInside || type === "keyup") return
       const { shown, ...now } = latest.current
       if (target.closest(rowSelector)) held.current = { ...now, rows: shown }
