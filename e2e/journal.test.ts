@@ -1,7 +1,5 @@
 import type { BrowserContext, Page } from "playwright-core"
 import { afterAll, beforeAll, expect, test } from "vitest"
-import { classIds } from "#model/objects/builtinClasses.ts"
-import { taskStatusProperty } from "#model/objects/builtinProperties.ts"
 import { mergeDuplicates } from "../server/upload/datedDuplicates.ts"
 import {
   accessProblems,
@@ -13,7 +11,7 @@ import {
   type TestApp,
   waitUntilSaved,
 } from "./browser.ts"
-import { seedNotes, shareDevice, shareTwoDevices, waitForNotes } from "./seedNotes.ts"
+import { shareDevice, shareTwoDevices } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -453,24 +451,6 @@ test("a day that two devices began offline is one note with the words of both", 
     await page.getByText("device 2").waitFor()
     expect(await notesOf(page, tomorrow)).toHaveLength(1)
   }
-})
-
-test("a list of tasks that was left in the evening has in the morning what came meanwhile", async () => {
-  const next = (title: string) => ({
-    title,
-    classId: classIds.task,
-    properties: { [taskStatusProperty.id]: ["next"] },
-  })
-  const { name } = await showNotes([next("Bins"), next("Beds")])
-  const page = await openJournal(await app.openDevice(name))
-  await goToToday(page)
-  await goTo(page, "/tasks?s=next")
-  const tasks = page.locator("[data-task-row]")
-  await tasks.filter({ hasText: "Bins" }).getByRole("checkbox").click()
-  await waitForNotes(page, await seedNotes(app, name, [next("Lamps")]))
-  expect(await tasks.count()).toBe(2)
-  await setClockForward(page, dayMs)
-  await tasks.filter({ hasText: "Lamps" }).waitFor()
 })
 
 test("a page left open shows the new day, where one writes on; at midnight one stays in the note", async () => {

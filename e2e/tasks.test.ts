@@ -18,7 +18,7 @@ import {
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
-import { seedNotes, shareDevice, waitForNotes } from "./seedNotes.ts"
+import { seedNotes, shareDevice } from "./seedNotes.ts"
 
 let app: TestApp
 
@@ -330,15 +330,6 @@ test.each(["wide", "phone"])("a morning with forty tasks, %s", async size => {
 /** Rows that one works in stay until a press elsewhere. */
 const goElsewhere = (page: Page) => page.locator("main h1").click()
 
-/** Who puts the phone away has left them, too. */
-const putAway = (page: Page) =>
-  page.evaluate(() => {
-    for (const value of [true, false]) {
-      Object.defineProperty(document, "hidden", { configurable: true, value })
-      document.dispatchEvent(new Event("visibilitychange"))
-    }
-  })
-
 const chores = ["Bins", "Beds", "Dishes", "Floors", "Ironing", "Lamps", "Plants", "Windows"]
 
 test.each([
@@ -391,37 +382,16 @@ test.each([
   for (const [at, box] of boxes.slice(0, 4).entries()) {
     if (hand === "keys") await byKeys(at)
     else await (isFinger ? page.touchscreen.tap(...box) : page.mouse.click(...box))
-    // Another device adds a task above the others.
-    if (at === 1) {
-      const early = taskOn("Alarm", days, "T07:00", status)
-      await seedNotes(app, name, [early])
-    }
     await page.waitForTimeout(tickPause)
   }
-  expect(await tasks()).toEqual(chores.map((title, at) => (at < 4 ? `✓ ${title}` : title)))
-  await (isFinger ? putAway : goElsewhere)(page)
+  const ticked = chores.map((title, at) => (at < 4 ? `✓ ${title}` : title))
+  expect(await tasks()).toEqual(ticked)
+  // What another device adds shows at once.
+  await seedNotes(app, name, [taskOn("Alarm", days, "T07:00", status)])
+  await expect.poll(tasks).toEqual(["Alarm", ...ticked])
+  await goElsewhere(page)
   await expect.poll(tasks).toEqual(["Alarm", ...chores.slice(4)])
   expect(errors).toEqual([])
-})
-
-test("a task stays where it is, and its menu open, when the day gets its note", async () => {
-  const day = addDays(today, 3)
-  const { name, page } = await showNotes([{ title: "Plans" }, taskOn("Pack", 3)])
-  await goTo(page, `/journal/${day}`)
-  const row = rowIn(page, card, "Pack")
-  const top = async () => (await row.boundingBox())!.y
-  const before = await top()
-  await row.hover()
-  await row.getByRole("button", { name: "Task menu" }).click()
-  const date = { title: day, classId: classIds.dailyNote, properties: { date: day } }
-  await waitForNotes(page, await seedNotes(app, name, [date]))
-  await page.waitForTimeout(tickPause)
-  await page.getByRole("menuitemradio", { name: "In progress" }).click()
-  await row.getByText("In progress").waitFor()
-  // What one presses on the page stays in its place, instead of the task.
-  await page.locator("main header").first().click()
-  await page.locator(outline).getByText("A line").waitFor()
-  await expect.poll(top).toBe(before)
 })
 
 test("the menu of a task in the middle of the window shows all its items", async () => {

@@ -148,14 +148,13 @@ export const MentionList = ({
 }: MentionListProps) => {
   const [list, setList] = useState<HTMLElement | null>(null)
   // Linked mentions leave. Whoever goes down the list would otherwise link the wrong ones.
-  const { rows, ancestors } = useSteadyRows(
-    useMemo(
-      () => ({ rows: latestRows, ancestors: latestAncestors }),
-      [latestRows, latestAncestors],
-    ),
+  const latest = { rows: latestRows, ancestors: latestAncestors }
+  const pressed = useSteadyRows(
+    latest,
     targetId,
     useMemo(() => ({ current: list }), [list]),
   )
+  const [{ rows, ancestors } = latest] = pressed.values()
   const names = [...new Set(rows.map(mentionedName))]
   const findMention = useMemo(
     () => mentionFinder(longerNames(outlineStore.getState().objects, names)),

@@ -13,7 +13,6 @@ import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { leaveField } from "#outline/selection/rowElements.ts"
 import { type MenuPoint, menuPlaceBeside, PointMenu, useMenuMark } from "#shared/controls/Menu.tsx"
-import { showRowsAnew } from "#shared/controls/useSteadyRows.ts"
 import { onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { isForPage, isInText, isPopupOpen } from "#shared/lib/keyOwner.ts"
 import { showToast } from "#shared/lib/toasts.ts"
@@ -210,7 +209,7 @@ export const useBatchSelection = ({
         if (!plan.changes.length) {
           showToast(translate("bulkEdit.convertNothing", { type: classLabel(target) }))
         } else if (asksFirst) setConversion(plan)
-        else void applyConversion(plan).then(showRowsAnew)
+        else void applyConversion(plan)
       },
       onLayout: choice => {
         const plan = layoutChangesFor(loaded(selected), choice)

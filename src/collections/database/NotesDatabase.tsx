@@ -9,6 +9,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { customProperties } from "#model/objects/classRegistry.ts"
+import type { Objects } from "#model/objects/objectGroups.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import type { ViewFilter } from "#model/views/viewDefinitions.ts"
@@ -19,7 +20,7 @@ import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { EmptyState, SkeletonLines } from "#shared/controls/Placeholders.tsx"
 import { Popover, PopoverContent, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { showRowsAnew, useSteadyRows } from "#shared/controls/useSteadyRows.ts"
+import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { appShellKind } from "#shared/lib/platform.ts"
 import { useHasFinePointer, useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { BatchLayoutSection } from "../batch/BatchConfirms.tsx"
@@ -79,16 +80,15 @@ interface NotesDatabaseProps {
 
 const noFilters: readonly ViewFilter[] = []
 
-interface Added {
-  readonly to: readonly ViewGroup[]
-  readonly notes: readonly { readonly key: string; readonly note: ObjectRecord }[]
+/** Notes that came since one began to add some stand above the field for the next one. */
+const newOnesLast = (groups: readonly ViewGroup[], before?: Objects): readonly ViewGroup[] => {
+  if (!before) return groups
+  const order = ({ id, createdAt }: ObjectRecord) => (before.has(id) ? 0 : createdAt)
+  return groups.map(group => ({
+    ...group,
+    objects: group.objects.toSorted((a, b) => order(a) - order(b)),
+  }))
 }
-
-const withAdded = (groups: readonly ViewGroup[], { notes }: Added): readonly ViewGroup[] =>
-  groups.map(group => {
-    const own = notes.filter(({ key }) => key === group.key).map(({ note }) => note)
-    return own.length ? { ...group, objects: [...group.objects, ...own] } : group
-  })
 
 interface PreviewFooterProps {
   readonly preview: Preview
@@ -136,25 +136,21 @@ export const NotesDatabase = ({
   const inNote = own !== undefined
   const filters = [...fixed, ...view.filters]
   const context = useQueryContext(undefined, inNote ? filters : noFilters)
-  const query = useViewQuery(scope, filters, view, context, q)
-  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
-  const { properties, group, titleOf, liveTag, isListed } = query
+  const all = useOutlineStore(({ objects }) => objects)
   const place = [scope.classId, scope.tag, view.id].join()
-  const groups = useSteadyRows(query.groups, place, root)
-  // A new note stands above the field for the next one, until the rows move.
-  const [added, setAdded] = useState<Added>({ to: groups, notes: [] })
-
-  const objects = distinctObjects(query.groups)
+  const pressed = useSteadyRows(all, place, root)
+  const query = useViewQuery(scope, filters, view, context, q, pressed)
+  const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
+  const { groups, properties, group, titleOf, liveTag, isListed } = query
+  const objects = distinctObjects(groups)
   const count = objects.length
   const collapsed = view.collapsed ?? []
   const { groupsAreColumns, canPick } = viewLayouts[view.layout]
   const isCut = preview !== undefined && !groupsAreColumns
   const first =
     isCut && !preview.expanded ? cutPreviewGroups(groups, preview.limit, collapsed) : groups
-  const shown = useMemo(
-    () => (added.to === groups ? withAdded(first, added) : first),
-    [first, groups, added],
-  )
+  const before = pressed.get("")
+  const shown = useMemo(() => newOnesLast(first, before), [first, before])
   const fields = filterFields(scope, properties, inNote)
   const sortable = sortFields(scope, properties)
   const columns = useVisibleColumns(view, scope, properties)
@@ -175,12 +171,7 @@ export const NotesDatabase = ({
       ? onCreate(title, target)
       : createInGroup(title, target, scope, view.filters, properties))
     const { made } = answer
-    if (made && isListed(made)) {
-      setAdded(({ to, notes }) => ({
-        to: groups,
-        notes: [...(to === groups ? notes : []), { key: target.key, note: made }],
-      }))
-    } else if (made) {
+    if (made && !isListed(made)) {
       // A filter or the search hides the new note, so a message says that it was made.
       offerToOpen(made, openObjectFrom(root.current), "notesDb.notShown")
     }
@@ -246,7 +237,9 @@ export const NotesDatabase = ({
         canDrop={(object, key) => cardMoveChange(object, group, key, properties) !== null}
         onDrop={(object, key) => {
           const patch = cardMoveChange(object, group, key, properties)
-          if (patch) void updateObjectFields(object.id, { properties: patch }).then(showRowsAnew)
+          if (!patch) return
+          pressed.delete(object.id)
+          void updateObjectFields(object.id, { properties: patch })
         }}
         titleOf={titleOf}
         liveTag={liveTag}

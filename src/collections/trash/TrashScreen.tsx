@@ -73,15 +73,16 @@ export const TrashScreen = () => {
   const [deleting, setDeleting] = useState<readonly string[] | null>(null)
 
   const list = useRef<HTMLDivElement>(null)
-  const latest = useMemo(
+  // Whoever restores one after the other would otherwise hit the wrong ones.
+  const pressed = useSteadyRows(objects, "trash", list)
+  const trashed = useMemo(
     () =>
       [...objects.values()]
+        .map(object => pressed.get(object.id)?.get(object.id) ?? object)
         .filter(object => !isLive(object))
         .sort((a, b) => (b.deletedAt ?? 0) - (a.deletedAt ?? 0)),
-    [objects],
+    [objects, pressed],
   )
-  // Whoever restores one after the other would otherwise hit the wrong ones.
-  const trashed = useSteadyRows(latest, "trash", list)
   const matchOf = nameMatcher(text)
   const shown = trashed.filter(
     object => (type === allTypes || object.objectClassId === type) && matchOf(object),
@@ -272,7 +273,6 @@ export const TrashScreen = () => {
                 return (
                   <div
                     key={row.key}
-                    data-row={batch[0]!.id}
                     className="flex h-9 items-center gap-2 text-xs text-muted-foreground"
                   >
                     {translate("trashPage.batch", {

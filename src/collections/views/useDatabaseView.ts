@@ -7,7 +7,7 @@ import { dataStore } from "#data/store/dataStore.ts"
 import { useTimeZone, useToday } from "#model/dates/useToday.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { labelSet } from "#model/objects/classLabels.ts"
-import { derivedFromObjects } from "#model/objects/objectGroups.ts"
+import { derivedFromObjects, type Objects } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
@@ -139,13 +139,17 @@ export const useVisibleColumns = (
     [view.columns?.join(), view.layout, view.group, scope.classId, properties],
   )
 
-/** All groups of a view. `scope` and `filters` may be new records at every call. */
+/**
+ * All groups of a view. `scope` and `filters` may be new records at every call. `pressed` has rows that
+ * keep their places.
+ */
 export const useViewQuery = (
   scope: CollectionScope,
   filters: readonly ViewFilter[],
   view: Pick<DatabaseView, "layout" | "sorts" | "group">,
   context: QueryContext,
   search?: string,
+  pressed?: ReadonlyMap<string, Objects>,
 ): QueriedView => {
   const objects = useOutlineStore(state => state.objects)
   const classes = useStoredClasses()
@@ -186,7 +190,15 @@ export const useViewQuery = (
   }, [sortedIn, group, search, titleOf])
   const common = commonTag(scope, filters)
   const showsTag = useCallback((id: string) => id !== common && liveTag(id), [common, liveTag])
-  return { groups: groupsIn(objects), properties, group, titleOf, liveTag: showsTag, isListed }
+  const listed = useMemo(() => {
+    const next = objects.edit()
+    for (const [id, then] of pressed ?? []) {
+      const [old, now] = [then.get(id), objects.get(id)]
+      if (old && now && isLive(now)) next.set(id, old)
+    }
+    return next.finish()
+  }, [objects, pressed])
+  return { groups: groupsIn(listed), properties, group, titleOf, liveTag: showsTag, isListed }
 }
 
 const noView: DatabaseView = {

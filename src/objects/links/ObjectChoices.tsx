@@ -15,7 +15,6 @@ import {
   CommandList,
   CommandResults,
 } from "#shared/controls/CommandList.tsx"
-import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import {
   hasExactTitleMatch,
   rankObjectMatches,
@@ -72,14 +71,13 @@ export const ObjectChoices = ({
     object => classIds.includes(object.objectClassId) && isLive(object),
   )
   const candidates = known.filter(({ id }) => !exclude.includes(id))
-  const list = useRef<HTMLDivElement>(null)
   // A chosen row stays, or the next click would hit another one than the user sees.
-  const { recent, rest } = useSteadyRows(
-    wanted
-      ? { recent: [], rest: rankObjectMatches(candidates, wanted, recentIds, recency) }
-      : tagPickerLists(candidates, recentIds, recency),
-    wanted,
-    list,
+  const { recent, rest } = useMemo(
+    () =>
+      wanted
+        ? { recent: [], rest: rankObjectMatches(candidates, wanted, recentIds, recency) }
+        : tagPickerLists(candidates, recentIds, recency),
+    [wanted],
   )
   const canCreate = onCreate && wanted !== "" && !hasExactTitleMatch(known, wanted)
 
@@ -95,13 +93,7 @@ export const ObjectChoices = ({
       settle()
     }
     return (
-      <CommandItem
-        key={object.id}
-        value={object.id}
-        data-row={object.id}
-        checked={isChosen}
-        onSelect={choose}
-      >
+      <CommandItem key={object.id} value={object.id} checked={isChosen} onSelect={choose}>
         {renderOption(object)}
       </CommandItem>
     )
@@ -135,7 +127,6 @@ export const ObjectChoices = ({
         placeholder={placeholder}
       />
       <CommandResults
-        ref={list}
         // After a search the whole list comes back, and a double click would choose another row.
         onClickCapture={event => event.detail > 1 && event.stopPropagation()}
       >

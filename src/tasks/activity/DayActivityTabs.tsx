@@ -1,12 +1,11 @@
 import { Info } from "lucide-react"
-import { type ComponentType, useRef, useState } from "react"
+import { type ComponentType, useState } from "react"
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
-import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { LongList } from "../rows/LongList.tsx"
 import {
   type DayGroup,
@@ -55,11 +54,8 @@ interface DayActivityTabsProps {
 }
 
 /** What happened on a day: the tasks that were done, or the notes that were changed. */
-export const DayActivityTabs = ({ activity: current, DoneRow }: DayActivityTabsProps) => {
+export const DayActivityTabs = ({ activity, DoneRow }: DayActivityTabsProps) => {
   const [preferred, setPreferred] = useState(groupPref.read)
-  const list = useRef<HTMLDivElement>(null)
-  // The key of this component names the day.
-  const activity = { ...current, done: useSteadyRows(current.done, "", list) }
   const shown = pickDayGroup(activity, preferred)
   if (!shown) return null
   const explanation = translate("journal.updatedExplanation")
@@ -91,7 +87,7 @@ export const DayActivityTabs = ({ activity: current, DoneRow }: DayActivityTabsP
       {shown === "updated" ? (
         <DayActivityGrid kind="updated" objects={activity.updated} />
       ) : (
-        <div ref={list} className="task-list">
+        <div className="task-list">
           <LongList>
             {activity.done.map(item => (
               <DoneRow key={item.entry?.id ?? item.task.id} item={item} />

@@ -8,11 +8,11 @@ import { currentLanguage, formatNumber, translate } from "#model/i18n/translate.
 import { taskRelatedProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isTaskClosed, sortTasks, taskStatusOf } from "#model/tasks/taskModel.ts"
-import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { LongList } from "../rows/LongList.tsx"
 import { NewTaskRow } from "../rows/NewTaskRow.tsx"
 import { TaskLogRow, TaskRow } from "../rows/TaskRow.tsx"
 import { statusLabel, taskDayLabel } from "../taskLooks.ts"
+import { useSteadyTasks } from "../useLiveTasks.ts"
 import type { PeriodTasks } from "./daySummary.ts"
 
 const groupOrder = ["doing", "next", null, "waiting", "someday"] as const
@@ -26,7 +26,7 @@ interface RelatedTasksProps {
 export const RelatedTasks = ({ objectId, tasks: related }: RelatedTasksProps) => {
   const today = useToday()
   const list = useRef<HTMLDivElement>(null)
-  const tasks = useSteadyRows(related, objectId, list)
+  const { tasks } = useSteadyTasks(related, objectId, list)
   const [showsClosed, setShowsClosed] = useState(false)
   const open = sortTasks(tasks.filter(task => !isTaskClosed(task)))
   const closed = tasks.filter(isTaskClosed).sort((a, b) => b.lastUpdated - a.lastUpdated)
@@ -71,14 +71,11 @@ export const RelatedTasks = ({ objectId, tasks: related }: RelatedTasksProps) =>
 }
 
 /** The tasks that were done in a period, by days. For a year, by months. */
-export const PeriodTaskList = (props: { readonly groups: readonly PeriodTasks[] }) => {
+export const PeriodTaskList = ({ groups }: { readonly groups: readonly PeriodTasks[] }) => {
   const today = useToday()
-  const list = useRef<HTMLDivElement>(null)
-  // The key of this component names the period.
-  const groups = useSteadyRows(props.groups, "", list)
   const isMonth = (key: string) => key.length === "2026-01".length
   return (
-    <div ref={list} data-period-tasks="" className="task-list">
+    <div data-period-tasks="" className="task-list">
       <p className="mb-2 text-xs text-muted-foreground">{translate("tasks.periodDoneHint")}</p>
       <LongList>
         {groups.map(({ key, items }) => (

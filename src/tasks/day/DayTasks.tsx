@@ -22,14 +22,13 @@ import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
-import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { bulkSetTaskDate } from "../actions/taskWrites.ts"
 import { TaskGroup } from "../rows/TaskGroup.tsx"
 import type { TaskMetaOptions } from "../rows/TaskMeta.tsx"
 import { TaskRow } from "../rows/TaskRow.tsx"
 import { useTaskLog } from "../taskLog.ts"
-import { useLiveTasks } from "../useLiveTasks.ts"
+import { useLiveTasks, useSteadyTasks } from "../useLiveTasks.ts"
 import { lateRangePref } from "./TodayCount.tsx"
 
 type Tasks = readonly ObjectRecord[]
@@ -221,9 +220,10 @@ const TodayTasks = ({ today }: { readonly today: string }) => {
   const tasks = useLiveTasks()
   const log = useTaskLog()
   const range = usePref(lateRangePref)
-  const buckets = useMemo(() => todayBuckets(tasks, today, log), [tasks, today, log])
   const list = useRef<HTMLElement>(null)
-  const shown = useSteadyRows(buckets, today, list)
+  const steady = useSteadyTasks(tasks, today, list)
+  const buckets = useMemo(() => todayBuckets(tasks, today, log), [tasks, today, log])
+  const shown = useMemo(() => todayBuckets(steady.tasks, today, steady.log), [steady, today])
   const count = todayCount(buckets, today, range)
   if (Object.values(shown).every(({ length }) => !length)) return null
   return (
@@ -246,10 +246,10 @@ const TodayTasks = ({ today }: { readonly today: string }) => {
 
 const ComingTasks = ({ date, today }: { readonly date: string; readonly today: string }) => {
   const tasks = useLiveTasks()
-  const { planned } = useMemo(() => dayPlan(tasks, date), [tasks, date])
   const list = useRef<HTMLElement>(null)
-  const shown = useSteadyRows(planned, date, list)
-  if (!shown.length) return null
+  const steady = useSteadyTasks(tasks, date, list)
+  const { planned } = useMemo(() => dayPlan(steady.tasks, date), [steady, date])
+  if (!planned.length) return null
   return (
     <Card
       list={list}
@@ -262,7 +262,7 @@ const ComingTasks = ({ date, today }: { readonly date: string; readonly today: s
         hideTitle
         name={date}
         title={translate("tasks.dayTasks")}
-        tasks={shown}
+        tasks={planned}
         row={task => (
           <TaskRow key={task.id} short task={task} today={today} day={date} hideDay={date} />
         )}

@@ -1,5 +1,5 @@
 /** A day of the journal: its note, or a way to begin one. */
-import { useLayoutEffect, useMemo } from "react"
+import { useLayoutEffect } from "react"
 import { useRouteParams } from "#core/navigation/routes/router.ts"
 import { isNewDevice } from "#data/account/accountSwitch.ts"
 import { openNote } from "#data/bodies/bodyLoading.ts"
@@ -13,7 +13,6 @@ import { ObjectHeader } from "#objects/header/ObjectHeader.tsx"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
-import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { useDayOfJournal, useDraft, useNoteOfDay, useTodaysNote } from "./dayWriting.ts"
 import { DayTitle, EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
@@ -46,18 +45,6 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading") && !isShown
   const hasBody = useOutlineStore(({ trees }) => noteId !== null && trees.has(noteId))
   const tracking = usePaneFocusTracking(noteId, isShown && !isLoading, "main")
-  // With its note, the day gets another card of tasks, in which no menu is open.
-  const view = useMemo(() => ({ noteId, isShown }), [noteId, isShown])
-  const { ref: page } = tracking
-  const card = useMemo(
-    () => ({
-      get current() {
-        return page.current?.querySelector("[data-day-tasks]") ?? null
-      },
-    }),
-    [page],
-  )
-  const shown = useSteadyRows(view, date, card)
   useTodaysNote(!isLoading && !noteId && date === today ? today : null)
   useDraft(date, isShown && hasBody ? noteId : null)
 
@@ -94,15 +81,15 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
   }
   return (
     <div {...tracking}>
-      {shown.noteId === null ? (
+      {noteId === null ? (
         <>
           <JournalTimeNav date={date} />
           <EmptyDayView key={date} date={date} />
         </>
-      ) : shown.isShown ? (
-        <ObjectPage pane="main" objectId={shown.noteId} zoom={null} />
+      ) : isShown ? (
+        <ObjectPage pane="main" objectId={noteId} zoom={null} />
       ) : (
-        <OpeningDay noteId={shown.noteId} date={date} />
+        <OpeningDay noteId={noteId} date={date} />
       )}
     </div>
   )

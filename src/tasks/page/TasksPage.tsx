@@ -23,12 +23,11 @@ import {
   taskSections,
 } from "#model/tasks/taskSections.ts"
 import { markOverflow } from "#shared/controls/markOverflow.ts"
-import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { LongList } from "../rows/LongList.tsx"
 import { NewTaskRow } from "../rows/NewTaskRow.tsx"
 import { useTaskLog } from "../taskLog.ts"
 import { statusIcons } from "../taskLooks.ts"
-import { useLiveTasks } from "../useLiveTasks.ts"
+import { useLiveTasks, useSteadyTasks } from "../useLiveTasks.ts"
 import { QuadrantBoard } from "./QuadrantBoard.tsx"
 import {
   ContextSection,
@@ -127,11 +126,7 @@ export const TasksPage = () => {
   const tasks = useLiveTasks()
   const log = useTaskLog()
   const list = useRef<HTMLDivElement>(null)
-  const shown = useSteadyRows(
-    useMemo(() => ({ tasks, log }), [tasks, log]),
-    `${section} ${today}`,
-    list,
-  )
+  const shown = useSteadyTasks(tasks, `${section} ${today}`, list)
   return (
     <div className="tasks-page" data-tasks-section={section}>
       <div className="tasks-page-columns">

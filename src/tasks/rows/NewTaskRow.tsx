@@ -12,7 +12,6 @@ import type { ObjectProperties, ObjectRecord } from "#model/objects/objectRecord
 import type { TaskQuadrant } from "#model/tasks/taskModel.ts"
 import { isDoneTask, tellConflict, titleRefusal } from "#objects/fields/takenTitle.ts"
 import { useFieldEnd } from "#shared/controls/keptFields.ts"
-import { showRowsAnew } from "#shared/controls/useSteadyRows.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
 import { doAgainNow, tellSection } from "../actions/tellSection.ts"
@@ -81,10 +80,7 @@ export const NewTaskRow = ({ returned, ...place }: NewTaskRowProps) => {
     if (!title) return
     try {
       const { made, conflict: taken } = await createTitled(title, classIds.task, properties)
-      if (made) {
-        tellSection(made)
-        showRowsAnew()
-      }
+      if (made) tellSection(made)
       if (taken === undefined) return
       if (isGone.current) tellTaken(taken, properties)
       else giveBack(title, taken)
