@@ -1,4 +1,4 @@
-import { expect, test } from "vitest"
+import { expect, onTestFinished, test, vi } from "vitest"
 import { setLanguage } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import {
@@ -6,6 +6,8 @@ import {
   importanceProperty,
   maturityProperty,
   publishYearProperty,
+  taskDateProperty,
+  taskRepeatProperty,
 } from "#model/objects/builtinProperties.ts"
 import { labelSet } from "#model/objects/classLabels.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
@@ -104,6 +106,18 @@ test("only listed notes show, tasks when they are asked for", () => {
   expect(run(objects)).toEqual([["all", "a"]])
   const filters: ViewFilter[] = [{ field: "class", op: "is", values: [classIds.task] }]
   expect(run(objects, { filters })).toEqual([["all", "task"]])
+})
+
+test("a repeating task that was missed is found on the day on which lists show it", () => {
+  vi.useFakeTimers({ now: Date.parse("2026-03-05T12:00:00Z") })
+  onTestFinished(() => void vi.useRealTimers())
+  const properties = {
+    [taskDateProperty.id]: "2026-02-01",
+    [taskRepeatProperty.id]: { unit: "day" },
+  }
+  const water = note("water", { objectClassId: classIds.task, properties })
+  const isToday = { field: "taskDate", op: "on", day: "today" } as const
+  expect(matchesFilter(water, isToday, [], today, { linking: new Map() })).toBe(true)
 })
 
 test("a filter by a property that was deleted goes with it", () => {

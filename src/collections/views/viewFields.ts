@@ -20,7 +20,7 @@ import type { MessageKey } from "#model/i18n/messages.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { iterationDays, tagsOf } from "#model/objects/propertyValues.ts"
-import { taskDateOf, taskDeadlineOf } from "#model/tasks/taskModel.ts"
+import { taskDeadlineOf, taskDueDate } from "#model/tasks/taskModel.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
 import type {
   DateField,
@@ -156,7 +156,7 @@ export const viewFields: Readonly<
   taskDate: {
     label: "tasks.fieldDate",
     icon: Calendar,
-    days: object => daysOfDate(taskDateOf(object)),
+    days: object => daysOfDate(taskDueDate(object)),
     isPlanned: true,
   },
   taskDeadline: {

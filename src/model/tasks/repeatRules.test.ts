@@ -9,6 +9,7 @@ import {
   repeatPresets,
   repeatPreview,
 } from "./repeatRules.ts"
+import { occurrenceUpTo } from "./repeatSeries.ts"
 import { describeRepeat } from "./repeatText.ts"
 
 const rule = (value: Partial<RepeatRule>) => normalizeRepeatRule({ every: 1, ...value })!
@@ -136,4 +137,33 @@ test("what is ahead when last night's is ticked isn't missed", () => {
     next(undefined, `${today}T00:10`),
     next(undefined, `${today}T09:00`),
   ]).toEqual([today, tomorrow, today, tomorrow])
+})
+
+test("the latest occurrence is found also when the series is old", () => {
+  const starts = ["01", "06", "29", "30", "31"].map(day => `2000-01-${day}`)
+  const rules: Partial<RepeatRule>[] = [
+    { unit: "day", every: 3 },
+    { unit: "week", weekdays: [0, 3] },
+    { unit: "week", every: 2, weekdays: [1] },
+    { unit: "week", every: 3 },
+    { unit: "month" },
+    { unit: "month", every: 2, monthDay: 30 },
+    { unit: "month", monthDay: "last" },
+    { unit: "year" },
+    { unit: "year", every: 4 },
+    { unit: "week", basis: "completion" },
+  ]
+  for (const start of [...starts, "2000-02-29"]) {
+    for (const value of rules.map(rule)) {
+      const own = { monthDay: dayParts(start)[2], ...value }
+      const days = repeatPreview({ ...own, until: "2025-12-31" }, start, 5000)
+      for (const [index, day] of days.entries()) {
+        const series = { rule: value, date: { day: start }, start }
+        const eve = addDays(days[index + 1] ?? addDays(day, 1), -1)
+        for (const limit of [day, eve]) {
+          expect(occurrenceUpTo(series, limit).day, JSON.stringify([value, start, limit])).toBe(day)
+        }
+      }
+    }
+  }
 })

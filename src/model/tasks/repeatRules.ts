@@ -132,7 +132,8 @@ export const nextOccurrence = (rule: RepeatRule, day: string): string => {
   }
 }
 
-const addRepeatInterval = (rule: RepeatRule, day: string): string => {
+/** The day so much later, whatever days the rule names. */
+export const addRepeatInterval = (rule: RepeatRule, day: string): string => {
   switch (rule.unit) {
     case "day":
       return addDays(day, rule.every)

@@ -7,11 +7,17 @@
  * A task is as late as the latest of its days that a tick counts as over, not as the first missed one.
  */
 import { type DateValue, moveDateValue, parseDateValue } from "../dates/dateValue.ts"
-import { dayParts, isDayString, weekdayIndex } from "../dates/dayMath.ts"
+import { dayParts, daysBetween, isDayString, weekdayIndex } from "../dates/dayMath.ts"
 import { nowDateTimeValue, todayString } from "../dates/timeZone.ts"
 import { taskDateProperty, taskRepeatProperty } from "../objects/builtinProperties.ts"
 import type { ObjectProperties } from "../objects/objectRecord.ts"
-import { lastDayOver, normalizeRepeatRule, type RepeatRule, repeatPreview } from "./repeatRules.ts"
+import {
+  addRepeatInterval,
+  lastDayOver,
+  normalizeRepeatRule,
+  type RepeatRule,
+  repeatPreview,
+} from "./repeatRules.ts"
 
 interface RepeatSeries {
   readonly rule: RepeatRule
@@ -49,12 +55,17 @@ export const keepSeries = (before: ObjectProperties, after: ObjectProperties): O
   return { ...after, seriesStart: moved.date.day < planned ? planned : start }
 }
 
+const longestUnit = { day: 1, week: 7, month: 31, year: 366 }
+
 /** The latest occurrence up to a day, or else the first one, and the rule by which it goes on. */
 export const occurrenceUpTo = ({ rule, start }: RepeatSeries, limit: string) => {
   // A short month doesn't change the day.
   const own: RepeatRule = { monthDay: dayParts(start)[2], ...rule }
   const until = rule.until && rule.until < limit ? rule.until : limit
-  return { rule: own, day: repeatPreview({ ...own, until }, start, 5000).at(-1)! }
+  // Lists ask for each row, so all but the last few occurrences are leapt over.
+  const passed = Math.floor(daysBetween(start, until) / (longestUnit[rule.unit] * rule.every)) - 2
+  const near = addRepeatInterval({ ...rule, every: rule.every * Math.max(0, passed) }, start)
+  return { rule: own, day: repeatPreview({ ...own, until }, near, 5000).at(-1)! }
 }
 
 /** Where lists show a repeating task. */
