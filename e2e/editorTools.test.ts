@@ -211,7 +211,7 @@ test("emoji complete behind a colon", async () => {
   expect(await written()).toEqual(["so 😂!"])
 })
 
-test("a word right behind an Enter that only closed a list begins the next line", async () => {
+test("Enter behind a pasted address keeps the link and makes the next line, also for an input method", async () => {
   await edit([])
   await playground.page.evaluate(() => {
     const clipboardData = new DataTransfer()
@@ -221,12 +221,9 @@ test("a word right behind an Enter that only closed a list begins the next line"
   })
   await playground.page.getByRole("option", { name: "Keep as link" }).waitFor()
   await press("Enter")
-  await type("Buy #milk")
-  await press("Enter")
-  await type("Eggs")
-  const lines = (await playground.read()).slice(0, 3).map(({ content }) => content[0])
-  const texts = ["https://example.com/recipe", "Buy #milk", "Eggs"]
-  expect(lines).toMatchObject(texts.map(text => ({ text })))
+  await playground.compose("niunai", "牛奶")
+  const lines = (await playground.read()).slice(0, 2).map(({ content }) => content[0])
+  expect(lines).toMatchObject([{ text: "https://example.com/recipe" }, { text: "牛奶" }])
 })
 
 test("behind a tag that was typed to its end, a word right behind Enter begins the next line", async () => {

@@ -1,6 +1,6 @@
 /**
- * A letter or digit directly behind an Enter that only made a link of what was written out begins the next line,
- * for which the Enter was meant.
+ * A letter or digit directly behind an Enter that only made a link of a name that was written out begins the next
+ * line, for which the Enter was meant.
  */
 import { type EditorState, Plugin } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
@@ -15,13 +15,9 @@ let linked: EditorState | null = null
 /** In Chinese and Japanese, a sentence goes on behind a name without a blank. */
 const unspaced = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]$/u
 
-export const rememberLinkEnter = ({ state }: EditorView): void => {
-  linked = state
-}
-
 /** Must be called when Enter has made a link of what was typed for the title. */
-export const rememberNameEnter = (view: EditorView, title: string, typed: string): void => {
-  if (straightKey(title) === straightKey(typed) && !unspaced.test(typed)) rememberLinkEnter(view)
+export const rememberNameEnter = ({ state }: EditorView, title: string, typed: string): void => {
+  if (straightKey(title) === straightKey(typed) && !unspaced.test(typed)) linked = state
 }
 
 /** Begins the next line before the letter is inserted. */

@@ -15,7 +15,6 @@ import { arrowDirection, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { coveredByKeyboard, hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { keyPlugin } from "../keys/keyPress.ts"
-import { rememberLinkEnter } from "../keys/nextLineKeys.ts"
 import { EditorPopup } from "../menus/EditorPopup.tsx"
 import { type LinkPasteMenu, linkPasteMenuState } from "../menus/suggestState.ts"
 import { pressKey } from "../nextWord/typedKeys.ts"
@@ -26,18 +25,16 @@ const { getState, setState } = linkPasteMenuState
 
 const closeLinkMenu = (): void => setState({ open: false })
 
-/** Applies the chosen way. Then the caret goes to the next line: the title of a web page can take seconds. */
+/** Applies the chosen way, and goes to the next line: the title of a web page can take seconds. */
 const chooseLinkDisplay = (view: EditorView, option: LinkDisplay): void => {
   const { id, src } = getState()
   closeLinkMenu()
-  if (option === "link" || !id) rememberLinkEnter(view)
-  else if (option === "zevrin") {
-    pressKey(view, "Enter")
-    void linkToZevrinEmbed(id, src, currentPane(outlineStore.getState()))
-  } else {
+  if (option === "link" || option === "zevrin") pressKey(view, "Enter")
+  else {
     dispatchAndFocus({ type: "linkDisplay", id, as: option, writeOn: true })
     void describeLinkBlock(id, src)
   }
+  if (option === "zevrin") void linkToZevrinEmbed(id, src, currentPane(outlineStore.getState()))
 }
 
 export const linkMenuKeys = keyPlugin((view, { key }) => {

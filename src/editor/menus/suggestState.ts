@@ -99,7 +99,7 @@ export const suggestMenuState = createStateStore<SuggestMenu>({
 export interface LinkPasteMenu {
   readonly open: boolean
   /** The block with the address. */
-  readonly id: string | null
+  readonly id: string
   readonly src: string
   readonly options: readonly LinkDisplay[]
   readonly index: number
@@ -110,7 +110,7 @@ export interface LinkPasteMenu {
 
 export const linkPasteMenuState = createStateStore<LinkPasteMenu>({
   open: false,
-  id: null,
+  id: "",
   src: "",
   options: [],
   index: 0,
