@@ -106,6 +106,20 @@ test("Enter behind a tag that isn't chosen makes the next line, also for whole w
   }
 })
 
+test("Tab indents a line behind which a list shows nothing chosen", async () => {
+  await edit("")
+  await type("Shopping")
+  await press("Enter")
+  for (const words of ["Buy #health", "Ask @nobody"]) {
+    await type(words)
+    await press("Tab")
+    expect((await playground.read())[0]!.children).toMatchObject([
+      { content: line("", words).content },
+    ])
+    await press("Shift+Tab", "Control+a")
+  }
+})
+
 test("a name that several notes share stays text", async () => {
   await playground.page.evaluate(`{
     const { store, upsertObject } = playground

@@ -276,8 +276,8 @@ export const chooseSuggestion = (view: EditorView, from: number, item: SuggestIt
 const suggestKeyHandled = (key: string): boolean => {
   const { open, items, index, moreFor } = getState()
   if (!open) return false
-  // As no row is highlighted, they make the next line and lead to the one above.
-  if (["Enter", "ArrowUp"].includes(key) && !items[index]) return false
+  // Without a highlighted row they do what they always do.
+  if (["Enter", "Tab", "ArrowUp"].includes(key) && !items[index]) return false
   if (key === "ArrowRight") return items[index]?.kind === "moreTypes"
   if (key === "ArrowLeft") return moreFor !== null
   return ["ArrowUp", "ArrowDown", "Enter", "Tab", "Escape"].includes(key)

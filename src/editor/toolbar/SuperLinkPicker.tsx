@@ -158,14 +158,15 @@ export const SuperLinkPicker = ({ view, snapshot }: SuperLinkPickerProps) => {
     setChosen(null)
   }
 
-  /** Behind an "@", Tab chooses as in other lists. In a table, it also leads on to the next cell. */
+  /** Behind an "@", Tab chooses as in other lists. Without a row, and in a table, it also does what it always does. */
   const pressTab = (shiftKey: boolean) => {
     const item = isText ? undefined : items[index]
     // The list has nothing else to focus, and on the page letters are commands.
     if (!snapshot || !replacesAtSign(snapshot)) return
     if (item) choose(item)
     else keepTyped(view, query)
-    if (snapshot.editing.cell && item?.kind !== "moreTypes") pressKey(view, "Tab", shiftKey)
+    if (!item || (snapshot.editing.cell && item.kind !== "moreTypes"))
+      pressKey(view, "Tab", shiftKey)
   }
 
   /** Null if the key only acts on the text in the field. */
