@@ -1,6 +1,6 @@
 /** Finds the object that a name in an imported text means: one of the package, an existing or a new one. */
 import { posix } from "node:path"
-import { dailyNoteIdIn, deterministicId } from "#exchange/deterministicIds.ts"
+import { dailyNoteIdIn, importedId } from "#exchange/deterministicIds.ts"
 import type { ReadDay } from "#exchange/foreignNotes/dayNames.ts"
 import { withoutExtension, withoutId } from "#exchange/foreignNotes/noteText.ts"
 import { anchorOf } from "#exchange/markdown/anchors.ts"
@@ -15,12 +15,6 @@ import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import type { Row } from "../store/buckets.ts"
 import { mayWriteInSpace } from "../store/ownRows.ts"
 import type { ReadStore } from "./readStore.ts"
-
-const namespace = "5b0c7a52-3e0f-4f0e-9a86-6a4b1d1d7f0e"
-
-/** An id that is the same in each import of the same thing, so that a second import adds nothing twice. */
-export const importedId = (spaceId: string, ...parts: readonly string[]): string =>
-  deterministicId(JSON.stringify([spaceId, ...parts]), namespace)
 
 /** An object that an import creates because a note names it. */
 export interface NamedObject {

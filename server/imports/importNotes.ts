@@ -1,5 +1,5 @@
 /** Imports the notes of another application, after telling the user what the import will bring. */
-import { blockIdFor } from "#exchange/deterministicIds.ts"
+import { blockIdFor, importedId } from "#exchange/deterministicIds.ts"
 import { countBlocks, type ImportedImage } from "#exchange/foreignNotes/noteBlocks.ts"
 import { noonOf } from "#exchange/foreignNotes/noteTimes.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -21,7 +21,6 @@ import {
   writtenImage,
 } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
-import { importedId } from "./importNames.ts"
 import {
   collectRenamed,
   listProblems,

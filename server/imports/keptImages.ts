@@ -2,6 +2,7 @@
  * Keeps the pictures that a folder's imports have brought. The next one can lack them, since people import a
  * large folder in parts, or clear up the old one.
  */
+import { importedId } from "#exchange/deterministicIds.ts"
 import {
   type ImportedImage,
   type NoteLinks,
@@ -10,7 +11,7 @@ import {
 import { isPicturePath } from "#exchange/importSources.ts"
 import type { Store } from "../store/openStore.ts"
 import type { StoredJob } from "./importJobs.ts"
-import { importedId, pathFrom } from "./importNames.ts"
+import { pathFrom } from "./importNames.ts"
 import type { SourceNote } from "./noteSources.ts"
 import type { ReadStore } from "./readStore.ts"
 

@@ -1,5 +1,6 @@
 /** Gives options to choice properties that have none, from the values in imported notes. */
 
+import { importedId } from "#exchange/deterministicIds.ts"
 import { listOf, textsOf } from "#exchange/foreignNotes/noteFields.ts"
 import { limits } from "#model/limits.ts"
 import {
@@ -12,7 +13,6 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import type { Row } from "../store/buckets.ts"
 import type { RowOp } from "../upload/checkRowOp.ts"
-import { importedId } from "./importNames.ts"
 import type { LibraryChange } from "./planLibrary.ts"
 import type { ReadStore } from "./readStore.ts"
 

@@ -1,7 +1,7 @@
 /** Reads all notes of a package and decides on their ids, titles and types, before anything is written. */
 import { createHash } from "node:crypto"
 import { posix } from "node:path"
-import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
+import { dailyNoteIdIn, importedId } from "#exchange/deterministicIds.ts"
 import { isNoteTooLong } from "#exchange/foreignNotes/folderNotes.ts"
 import {
   type ImportedImage,
@@ -42,7 +42,7 @@ import { isObjectLive } from "../upload/uploadSession.ts"
 import { isLaterVersion, isOnlyTextChanged, keptShare } from "./importedLines.ts"
 import type { FindImage } from "./importImages.ts"
 import type { StoredJob } from "./importJobs.ts"
-import { createImportNames, headingAnchor, type ImportNames, importedId } from "./importNames.ts"
+import { createImportNames, headingAnchor, type ImportNames } from "./importNames.ts"
 import { dayOfFile } from "./journalFiles.ts"
 import type { NewOptions } from "./newOptions.ts"
 import { type NoteProperties, propertyReader } from "./noteProperties.ts"

@@ -3,7 +3,7 @@
  * or because the package comes from this very library.
  */
 
-import { dailyNoteIdIn } from "#exchange/deterministicIds.ts"
+import { dailyNoteIdIn, importedId, ownIdIn } from "#exchange/deterministicIds.ts"
 import { packageTables } from "#exchange/library/libraryFormat.ts"
 import { headColumns, recordOf, sameStored, textColumns } from "#exchange/mergeRow.ts"
 import { writableColumns } from "#exchange/syncedTables.ts"
@@ -29,7 +29,6 @@ import {
   isSet,
   pickColumns,
 } from "../upload/uploadSession.ts"
-import { importedId } from "./importNames.ts"
 import { type LibraryFiles, sortBlocksTopDown } from "./libraryFiles.ts"
 import { type FindId, withNewIds } from "./newIds.ts"
 import type { ReadStore } from "./readStore.ts"
@@ -121,7 +120,7 @@ const freeDayId = (store: ReadStore, spaceId: string, key: string): string | und
 const createNewIds =
   (store: ReadStore, spaceId: string, { keepsIds }: LibraryFiles) =>
   (table: "objects" | "blocks", id: string): string => {
-    const imported = importedId(spaceId, "library", id)
+    const imported = ownIdIn(spaceId, id)
     if (!keepsIds || store.readRow(table, imported)) return imported
     return mayWriteInSpace(store, spaceId, table, id) ? id : imported
   }
@@ -185,9 +184,7 @@ export const planLibrary = async (store: ReadStore, spaceId: string, files: Libr
   const blocks = new Set<string>()
   const newIdOf = createNewIds(store, spaceId, files)
   const idOf: FindId = id =>
-    objects.get(id)?.id ??
-    others.get(id) ??
-    (blocks.has(id) ? importedId(spaceId, "library", id) : undefined)
+    objects.get(id)?.id ?? others.get(id) ?? (blocks.has(id) ? ownIdIn(spaceId, id) : undefined)
 
   const home = store.readRow("spaces", spaceId)?.home_object_id
   const { homeObjectId } = files

@@ -15,8 +15,12 @@ import { objectsNaming } from "./namingObjects.ts"
  * which the links are changed back if the merge is undone.
  */
 
-/** The object that a missing one was merged into, or null. */
-const nextObject = (rows: Pick<RowDraft, "read">, id: string): string | null => {
+type Rows = Pick<RowDraft, "read"> & Partial<Pick<RowDraft, "ownId">>
+
+/** The object that a missing one was merged into, or that has another id since somebody took its own. Else null. */
+const nextObject = (rows: Rows, id: string): string | null => {
+  const ownId = rows.ownId?.("objects", id) ?? id
+  if (ownId !== id) return rows.read("objects", ownId) ? ownId : null
   const redirect = rows.read("object_redirects", id)
   if (!isRowThere(redirect) || isObjectThere(rows.read("objects", id))) return null
   const target = rows.read("objects", String(redirect.target_id))
@@ -27,7 +31,7 @@ const nextObject = (rows: Pick<RowDraft, "read">, id: string): string | null => 
 const mostMerges = 1000
 
 /** The object in which a merged one is now, after all further merges. Null if it wasn't merged. */
-export const redirectTarget = (rows: Pick<RowDraft, "read">, objectId: string): string | null => {
+export const redirectTarget = (rows: Rows, objectId: string): string | null => {
   const seen = new Set([objectId])
   let target: string | null = null
   for (let next = nextObject(rows, objectId); next !== null; next = nextObject(rows, next)) {
@@ -67,7 +71,7 @@ const mapBlockLinks = (block: Row, change: (id: string) => string): Row => {
 }
 
 /** The text that a device knew of a block, with links to merged notes as the block has them now. */
-export const followInKnown = (rows: Pick<RowDraft, "read">, known: Values, block: Row): Values => ({
+export const followInKnown = (rows: Rows, known: Values, block: Row): Values => ({
   ...known,
   ...Object.fromEntries(
     (["content", "props"] as const)

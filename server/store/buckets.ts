@@ -59,6 +59,8 @@ const byEveryone = {
 /** The server's id for a row that each account has for itself. Devices know it by `id` (see `deviceId`). */
 export const ownRowId = (id: string, userId: string): string => `${id}:${userId}`
 
+const withoutOwner = (id: string): string => id.replace(/:.*/s, "")
+
 /**
  * For each table: how its rows are synced, who owns them and which rows they name. All uploads and
  * requests are checked against this (see `ownRows.ts`), so a new table needs no checks of its own.
@@ -100,6 +102,7 @@ export const tableRules: { readonly [T in SyncedTable]: TableRule<T> } = {
   },
   object_redirects: {
     ...bySpace,
+    deviceId: withoutOwner,
     hiddenBy: "deleted_at",
     serverColumns: ["deleted_at"],
     names: { id: "objects", target_id: "objects" },
@@ -127,7 +130,7 @@ export const tableRules: { readonly [T in SyncedTable]: TableRule<T> } = {
     serverColumns: ["user_id", "deleted_at"],
     names: {},
   },
-  guides: { ...byEveryone, deviceId: id => id.replace(/:.*/s, "") },
+  guides: { ...byEveryone, deviceId: withoutOwner },
   user_guides: {
     ...byUser,
     hiddenBy: "deleted_at",

@@ -159,13 +159,13 @@ const expectOwnersWriteOn = () => {
 }
 
 test.each(writableTables)("nobody takes the id of somebody else's note or line for %s", table => {
-  for (const [, id] of ownersRows) {
+  for (const [own, id] of ownersRows) {
     const row = rowFor(table, "den")
-    expect(ask("PUT", table, id, row).reason, id).toBe("forbidden_space")
+    const before = read(own, id)
+    ask("PUT", table, id, row)
     // As if a restored server had lost it.
-    const returned = ask("PUT", table, id, { ...row, base_version: 1e15 }, receivedTx)
-    expect(returned.reason, id).toBe("forbidden_space")
-    const own = ownersRows.find(([, each]) => each === id)![0]
+    ask("PUT", table, id, { ...row, base_version: 1e15 }, receivedTx)
+    expect(read(own, id)).toEqual(before)
     if (table !== own) expect(read(table, id), id).toBeUndefined()
   }
   expectOwnersWriteOn()

@@ -80,6 +80,7 @@ export const mayWriteInSpace = (
 }
 
 interface RowName {
+  readonly column: string
   readonly table: SyncedTable
   readonly id: string
 }
@@ -94,6 +95,6 @@ export const namedRows = (
   >
   return Object.entries(names).flatMap(([column, named]) => {
     const value = values[column]
-    return named && typeof value === "string" ? [{ table: named, id: value }] : []
+    return named && typeof value === "string" ? [{ column, table: named, id: value }] : []
   })
 }

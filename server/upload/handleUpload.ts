@@ -21,6 +21,7 @@ import { nameTooLong } from "./longNames.ts"
 import { createLostRows } from "./lostRows.ts"
 import { readMergedNote } from "./mergedNotes.ts"
 import { applyObjectOp } from "./objectOps.ts"
+import { tellOwnIds, withOwnIds } from "./ownIds.ts"
 import { applyPlainOp } from "./plainOps.ts"
 import { isRowTooLong, recordRefusals, refusalOf } from "./refusedChanges.ts"
 import { settleUpload } from "./settleUpload.ts"
@@ -112,7 +113,6 @@ const toAnswer = (ops: readonly unknown[], outcomes: readonly Outcome[]): Upload
 })
 
 const applyOp = (upload: Upload, op: RowOp): Outcome => {
-  if (namesOthersRows(upload, op)) return rejected("forbidden_space")
   if (op.kind !== "DELETE") {
     const row = upload.rows.read(op.table, op.id)
     if (isRowTooLong({ ...row, ...op.values })) return rejected("too_large")
@@ -150,7 +150,8 @@ function* applyAll(upload: Upload, { ops }: UploadRequest): Steps<readonly Outco
   const lost = createLostRows(upload, applyOp)
   for (const [index, op] of ops.entries()) {
     yield
-    const sound = refusalOf(op) ?? checkRowOp(op, index)
+    const checked = refusalOf(op) ?? checkRowOp(op, index)
+    const sound = typeof checked === "string" ? checked : withOwnIds(upload, checked)
     // A long text takes a while to check, and as long again to merge.
     yield
     if (typeof sound !== "string") {
@@ -159,6 +160,7 @@ function* applyAll(upload: Upload, { ops }: UploadRequest): Steps<readonly Outco
     }
     let outcome: Outcome
     if (typeof sound === "string") outcome = rejected(sound)
+    else if (namesOthersRows(upload, sound)) outcome = rejected("forbidden_space")
     else if (lost) outcome = lost.apply(sound)
     else outcome = applyOp(upload, upload.isCopy ? asCopied(sound) : sound)
     if (atomic && !isKept(outcome)) {
@@ -262,6 +264,7 @@ export function* uploadSteps(store: Store, account: Account, body: unknown): Ste
     const device = upload.clientId.replace(receivedMark, "")
     sql.forgetFirst.run({ userId: account.id, clientId: device })
   }
+  yield* tellOwnIds(upload)
   yield* recordRefusals(upload, operationId, ops, outcomes)
   const others: StoredOutcomes = outcomes.flatMap((outcome, index) =>
     isPlainlyApplied(outcome) ? [] : [[index, outcome] as const],

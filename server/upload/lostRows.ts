@@ -23,14 +23,8 @@ import { perStore } from "../store/openStore.ts"
 import type { RowOp, Values } from "./checkRowOp.ts"
 import { repeatAside } from "./datedDuplicates.ts"
 import { emptyRow } from "./rowDraft.ts"
-import { type Outcome, rejected, unchanged } from "./uploadProtocol.ts"
-import {
-  isObjectThere,
-  isRowThere,
-  namesOthersRows,
-  pickColumns,
-  type Upload,
-} from "./uploadSession.ts"
+import { type Outcome, unchanged } from "./uploadProtocol.ts"
+import { isObjectThere, isRowThere, pickColumns, type Upload } from "./uploadSession.ts"
 
 /**
  * The latest version of each row that devices have sent back. The row itself doesn't tell it, since the
@@ -246,7 +240,6 @@ export const createLostRows = (
 
   return {
     apply: op => {
-      if (namesOthersRows(upload, op)) return rejected("forbidden_space")
       if (areRows || op.version > 0) oldVersions.set(op.id, versionOf(op))
       latestKnown = Math.max(latestKnown, versionOf(op))
       const outcome = apply(op)

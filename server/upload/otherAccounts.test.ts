@@ -84,16 +84,22 @@ test.each(namingColumns)(
     const values = Object.fromEntries(
       Object.entries({ ...sound, [column]: foreign }).filter(([name]) => writable.includes(name)),
     )
-    expect(ask("PUT", table, id, values)).toBe("forbidden_space")
+    const before = read(table, foreign)
+    ask("PUT", table, id, values)
+    expect(read(table, foreign)).toEqual(before)
+    if (column !== "id") expect(read(table, id)?.[column]).not.toBe(foreign)
   },
 )
 
 test("a user can't change the rows of another", () => {
-  expect(ask("PATCH", "blocks", "one", { content: "[]" })).toBe("forbidden_space")
-  expect(ask("DELETE", "objects", "note")).toBe("forbidden_space")
-  expect(ask("PUT", "objects", "note", { title: "", class_id: "x", properties: "{}" })).toBe(
-    "forbidden_space",
-  )
+  expect(ask("PATCH", "blocks", "one", { content: "[]" })).toBe("block_not_found")
+  expect(ask("DELETE", "objects", "note")).toBe("unchanged")
+  // The stranger gets a note with another id, in which the same ids lead on.
+  const put = (title: string) => ask("PUT", "objects", "note", { ...sound, title })
+  expect([put("Mine"), ask("PATCH", "objects", "note", { title: "Still mine" })]).toEqual([
+    "applied",
+    "applied",
+  ])
   expect(read("blocks", "one")?.content).toBe(textContent("one"))
   expect(findOwnRow(server.store, stranger.id, "objects", "note")).toBeNull()
   expect(findOwnRow(server.store, server.account.id, "objects", "note")?.title).toBe("Note")
@@ -105,9 +111,10 @@ test("a user can't change the rows of another", () => {
 test("an id that is somebody's can't be used for anything else", () => {
   // The conflicts of a block or note are found by its id alone.
   expect(ask("PUT", "objects", "one", { title: "", class_id: "x", properties: "{}" })).toBe(
-    "forbidden_space",
+    "applied",
   )
-  expect(ask("PUT", "blocks", "note", { ...block, object_id: "den" })).toBe("forbidden_space")
+  expect(ask("PUT", "blocks", "note", { ...block, object_id: "den" })).toBe("applied")
+  expect([read("objects", "one"), read("blocks", "note")]).toEqual([undefined, undefined])
 })
 
 test("nobody redirects a note that isn't theirs, not even before it exists", () => {
@@ -145,8 +152,8 @@ test("nobody tells a restored server what it had lost of another's notes", () =>
   const before = points()
   expect(tell(deletionsTx, "DELETE", { base_version: 9 })).toBe("unchanged")
   const line = { ...block, props: null, space_id: den, content: textContent("mine") }
-  expect(tell(receivedTx, "PUT", { ...line, object_id: "note", base_version: 5 })).toBe("rejected")
-  expect(tell(deletionsTx, "DELETE", { base_version: 1e15 }, "one")).toBe("rejected")
+  expect(tell(receivedTx, "PUT", { ...line, object_id: "note", base_version: 5 })).toBe("unchanged")
+  expect(tell(deletionsTx, "DELETE", { base_version: 1e15 }, "one")).toBe("unchanged")
   expect(read("blocks", "one")?.deleted_at).toBeNull()
   expect(points()).toEqual(before)
 })

@@ -1,3 +1,4 @@
+import { ownIdIn } from "#exchange/deterministicIds.ts"
 import { type SyncedTable, syncedTableEntries } from "#exchange/syncedTables.ts"
 import { normalizePart } from "#model/blocks/block.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
@@ -31,6 +32,8 @@ export interface RowDraft {
   isTaken(table: SyncedTable, id: string): boolean
   /** Whether the account has the row or can make it. Whoever takes ids from elsewhere has to ask this first. */
   mayWrite(table: SyncedTable, id: string): boolean
+  /** The id under which the account has the row or can make it: another one if somebody else has taken this one. */
+  ownId(table: SyncedTable, id: string): string
   /** Throws if the account may not write the row. */
   write(table: SyncedTable, row: Row, author?: Author): void
   isChanged(table: SyncedTable, id: string): boolean
@@ -186,6 +189,7 @@ export const createRowDraft = (
   return {
     read,
     mayWrite,
+    ownId: (table, id) => (mayWrite(table, id) ? id : ownIdIn([...spaces.spaces][0] ?? "", id)),
     readStored: (table, id) => entryOf(table, id).stored,
     isTaken: (table, id) => entryOf(table, id).isTaken,
     write: (table, row, author = "user") => {

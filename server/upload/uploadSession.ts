@@ -48,6 +48,8 @@ export interface Upload extends AccountSpaces {
   /** New settings and classes by their names. A second one in the upload means the same row. */
   readonly createdByName: Map<string, string>
   readonly repeats: Repeats
+  /** The notes that stand here under another id, by the ids that devices know. */
+  readonly renamed: Map<string, string>
 }
 
 /** The changed rows, and how many characters were read again because a row is changed again. */
@@ -68,6 +70,7 @@ type UploadOptions = Omit<
   | "titledBy"
   | "createdByName"
   | "repeats"
+  | "renamed"
   | "oldVersions"
   | "atomic"
   | "quiet"
@@ -93,6 +96,7 @@ export const createUpload = (options: UploadOptions): Upload => ({
   createdByName: new Map(),
   oldVersions: new Map(),
   repeats: { changed: new Set(), characters: 0 },
+  renamed: new Map(),
 })
 
 /** Whether a change would write or name a row of another account. */

@@ -73,6 +73,8 @@ export const deterministicId = (name: string, namespace: string): string => {
 const rowNamespace = "dde91762-8c23-404a-9965-6aad4aa7b1f3"
 const articleNamespace = "7c1f3a52-9d4e-4b8a-a6f0-2e5d81c4b937"
 
+const importNamespace = "5b0c7a52-3e0f-4f0e-9a86-6a4b1d1d7f0e"
+
 const idOf = (parts: readonly string[], namespace = rowNamespace) =>
   deterministicId(JSON.stringify(parts), namespace)
 
@@ -104,6 +106,13 @@ export const assignTemplateIds = <Spec extends { readonly children?: readonly Sp
   })
 
 export const dailyNoteIdIn = (spaceId: string, date: string) => idOf(["daily", spaceId, date])
+
+/** An id that is the same in each import of the same thing, so that a second import adds nothing twice. */
+export const importedId = (spaceId: string, ...parts: readonly string[]): string =>
+  idOf([spaceId, ...parts], importNamespace)
+
+/** The id of a note or line in a space where it can't have its first one, because somebody else has that. */
+export const ownIdIn = (spaceId: string, id: string) => importedId(spaceId, "library", id)
 
 export const articleIdFor = (spaceId: string, articleId: string) =>
   idOf(["zevrin", spaceId, "article", articleId], articleNamespace)
