@@ -3,7 +3,6 @@
  * pages. Begin here when words are gone after a reload.
  */
 import { keepWhileHidden, watchUnfinishedTexts } from "#data/saving/unfinishedTexts.ts"
-import { writeUnwrittenText } from "#editor/nextWord/typedText.ts"
 import { writeFirstWords } from "#objects/page/todaysPage.ts"
 import { returnText } from "#shared/controls/keptFields.ts"
 import { finishNewTask, finishTaskLine, taskLineBeingWritten } from "#tasks/unfinishedTasks.ts"
@@ -15,6 +14,5 @@ export const finishTexts = (): void => {
     taskLine: finishTaskLine,
     field: returnText,
     firstWords: writeFirstWords,
-    typedText: writeUnwrittenText,
   })
 }

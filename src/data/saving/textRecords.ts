@@ -6,7 +6,7 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { safeLocalStorage, storedText } from "../prefs/localValues.ts"
 
-export type UnfinishedKind = "newTask" | "taskLine" | "field" | "firstWords" | "typedText"
+export type UnfinishedKind = "newTask" | "taskLine" | "field" | "firstWords"
 
 export interface UnfinishedText {
   readonly kind: UnfinishedKind

@@ -41,7 +41,6 @@ const openPage = async (typed: string | null) => {
     taskLine: finish,
     field: finish,
     firstWords: finish,
-    typedText: finish,
   })
   return (visibilityState: string) => {
     page.visibilityState = visibilityState

@@ -1,12 +1,10 @@
 /** Where a coming caret goes once its pane shows the note. */
 import { getRouter } from "#core/navigation/routes/router.ts"
 import { zoomIdOfPath } from "#core/navigation/routes/routes.ts"
-import { missingMarks, rereadMarks } from "#data/bodies/bodyLoading.ts"
-import { isUncachedWhileOffline, offlineStore } from "#data/bodies/offlineBodies.ts"
+import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { isUntouchedPlaceholder } from "#data/objects/seedBody.ts"
 import { firstEmptyBlock, lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
-import { isContentEmpty } from "#model/content/contentText.ts"
-import { firstLineOf, isPlainEmpty } from "#model/ops/blockContent.ts"
+import { firstLineOf, holdsCaret, isPlainEmpty } from "#model/ops/blockContent.ts"
 import {
   type CaretRequest,
   type EditingState,
@@ -15,34 +13,25 @@ import {
   resolvePane,
 } from "#model/store/outlineState.ts"
 import { dispatchAndFocus, outlineStore, setEditing } from "#model/store/outlineStore.ts"
-import { attributeSelector } from "#shared/lib/domAttributes.ts"
 
-/** Whether the first text of a new note is still being loaded. It would replace anything written before. */
-const isFirstTextLoading = (objectId: string): boolean => {
-  if (!rereadMarks.getState().ids.has(objectId) || !isUntouchedPlaceholder(objectId)) return false
-  const state = offlineStore.getState()
-  return !state.offline || isUncachedWhileOffline(state, objectId)
-}
+/** Whether an empty line stands in for a text that still comes, and that would take the caret into its first line. */
+const isTextComing = (objectId: string): boolean =>
+  rereadMarks.getState().ids.has(objectId) && isUntouchedPlaceholder(objectId) !== null
 
 /**
- * Puts the caret at the end of the text. Returns false while the text is being loaded, unless somebody is
- * writing there already. Words don't wait for a text that takes long, or nobody would see them: they go into
- * the line that stands in for it, and the text comes before them.
+ * Puts the caret into a new line at the end of the text. Returns false while the text is still to come. Words
+ * don't wait for it: the text comes before them.
  */
 export const writeAtEnd = (
   shownPane: string,
   caret: CaretRequest = "end",
-  { hasWords = false }: { readonly hasWords?: boolean } = {},
+  hasWords = false,
 ): boolean => {
   const state = outlineStore.getState()
   const pane = paneToWriteIn(state, shownPane)
   const shown = resolvePane(state, pane)
-  if (!shown) return false
-  const { objectId, tree, scope } = shown
-  const isWritable =
-    state.editing?.pane === pane || (hasWords && missingMarks.getState().ids.has(objectId))
-  if (!isWritable && isFirstTextLoading(objectId)) return false
-  const last = lastEmptyTailBlock(tree, scope)
+  if (!shown || (!hasWords && isTextComing(shown.objectId))) return false
+  const last = lastEmptyTailBlock(shown.tree, shown.scope)
   if (last) setEditing({ id: last, caret, pane })
   else dispatchAndFocus({ type: "appendBlock" }, null, pane)
   return true
@@ -61,38 +50,24 @@ export type Destination =
       readonly caret?: CaretRequest
     }
 
-const freeLineInSight = ({ objectId, tree, scope }: ResolvedPane): string | null => {
-  // An empty line that stands in for a loading text would lead the caret into the first line of that text.
-  if (isFirstTextLoading(objectId)) return null
-  const line = lastEmptyTailBlock(tree, scope)
-  return line && document.querySelector(attributeSelector("blockId", line)) && line
-}
-
 /** Whether the page still has to zoom into the block that its address names, or out of the one before. */
 export const isZoomComing = ({ pane, scope }: ResolvedPane): boolean =>
   pane === "main" && zoomIdOfPath(getRouter().state.location.pathname) !== scope
 
-/** Puts the caret into its line if that is there. False if the text has none. */
-export const enterText = (to: Destination, shown: ResolvedPane, hasWords: boolean): boolean => {
+/** Puts the caret into its line if that is there, or into a new one at the end. */
+export const enterText = (to: Destination, shown: ResolvedPane, hasWords: boolean): void => {
+  const { tree, scope } = shown
   if ("id" in to) {
     // The line can still appear.
-    if (shown.tree.blocks.has(to.id)) setEditing(to)
-    return true
+    if (tree.blocks.has(to.id)) setEditing(to)
+    return
   }
   const { pane, line, caret = "end" } = to
-  if (line === "end" || (line === "typed" && hasWords)) {
-    writeAtEnd(pane, line === "end" ? caret : "end", { hasWords })
-    return true
+  const first = line === "first" && tree.blocks.get(firstLineOf(tree, scope) ?? "")
+  const empty = line === "empty" && tree.blocks.get(firstEmptyBlock(tree) ?? "")
+  if (first && holdsCaret(first)) setEditing({ id: first.id, caret, pane })
+  else if (empty && isPlainEmpty(empty)) setEditing({ id: empty.id, caret, pane })
+  else if (line !== "typed" || hasWords || lastEmptyTailBlock(tree, scope) !== null) {
+    writeAtEnd(pane, hasWords ? "end" : caret, hasWords)
   }
-  const { tree, scope } = shown
-  const first = line === "typed" ? null : firstLineOf(tree, scope)
-  const isTaken = line === "empty" && first && !isContentEmpty(tree.blocks.get(first)!.content)
-  const empty = isTaken ? firstEmptyBlock(tree) : null
-  if (empty && !isPlainEmpty(tree.blocks.get(empty)!)) {
-    writeAtEnd(pane, "end", { hasWords })
-    return true
-  }
-  const id = empty ?? first ?? freeLineInSight(shown)
-  if (id) setEditing({ id, caret, pane })
-  return Boolean(id) || line === "typed"
 }

@@ -18,9 +18,7 @@ import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter, isNoteOnItsWay } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { rereadMarks } from "#data/bodies/bodyLoading.ts"
-import { offlineStore } from "#data/bodies/offlineBodies.ts"
 import { areTitlesKnown } from "#data/objects/findObjects.ts"
-import { keepWhileHidden, recordTexts } from "#data/saving/unfinishedTexts.ts"
 import { isInScope, visibleBlockIds } from "#model/blocks/treeReading.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -58,7 +56,7 @@ import {
   plainTextOfHeld,
   writeHeld,
 } from "./heldText.ts"
-import { type AwaitedNote, unfinishedText, writeAtOnce, writeTypedText } from "./typedText.ts"
+import { type AwaitedNote, writeTypedText } from "./typedText.ts"
 
 export interface ComingCaret {
   /** Gives the caret up. Its letters are still written into the note. */
@@ -176,15 +174,14 @@ const arrive = (): void => {
     coming.caret.goTo({ pane: notePane(to.pane), line: "typed" })
     return
   }
-  // Without a line, the caret has nowhere to go.
-  if (!enterText(to, shown, field.value !== "")) coming.caret.leave()
+  enterText(to, shown, field.value !== "")
 }
 
 /** Later, since the store is still changing. */
 const arriveSoon = (): void => queueMicrotask(arrive)
 
-// The last two stores tell that a text was loaded, which can be equal to the present one.
-for (const store of [outlineStore, rereadMarks, offlineStore]) {
+// The marks tell that a text was loaded, which can be equal to the present one.
+for (const store of [outlineStore, rereadMarks]) {
   store.subscribe(() => {
     if (coming?.to) arriveSoon()
   })
@@ -424,7 +421,6 @@ export const takeTyped = (focus: () => void, write: (held: HeldText) => void): v
     queueMicrotask(() => {
       if (held.text) write(held)
       forgetFirstWords(field)
-      recordTexts()
     })
   })
 }
@@ -432,16 +428,8 @@ export const takeTyped = (focus: () => void, write: (held: HeldText) => void): v
 export const focusWithHeldText = (view: EditorView, focus: () => void): void =>
   takeTyped(focus, held => writeHeld(view, held))
 
-const writeWhileLeaving = (): void => {
-  const expected = coming
-  const held = expected && drop(expected)
-  if (held) writeAtOnce(held, expected.note, storedWordsOf(expected.field))
+/** Phones end hidden pages without notice. An empty field stays, since its writer may come back. */
+const leaveWithWords = (): void => {
+  if (hasTypedAhead()) leaveComingCaret()
 }
-atPageEnd("take", writeWhileLeaving)
-
-// The field stays in a page that is only hidden, since its writer may come back.
-keepWhileHidden(() => {
-  if (!coming) return null
-  const { field, note } = coming
-  return unfinishedText({ held: heldIn(field), note, onKept: storedWordsOf(field) })
-})
+atPageEnd("take", leaveWithWords, leaveWithWords)

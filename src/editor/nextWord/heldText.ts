@@ -62,16 +62,19 @@ const allPartsOf = ({ text, pieces = [] }: HeldText): readonly (string | Piece)[
   })
 
 /** Without the keys, for text that no editor takes over. */
-export const partsOf = (held: HeldText): readonly (string | DataTransfer)[] =>
+const partsOf = (held: HeldText): readonly (string | DataTransfer)[] =>
   allPartsOf(held).flatMap(part => (part instanceof Event ? [] : part))
 
-export const plainTextOfPaste = (paste: DataTransfer): string =>
+const plainTextOfPaste = (paste: DataTransfer): string =>
   paste.getData("text/plain").replace(/\r\n?/g, "\n")
 
 export const plainTextOfHeld = (held: HeldText): string =>
   partsOf(held)
     .map(part => (typeof part === "string" ? part : plainTextOfPaste(part)))
     .join("")
+
+export const filesOfHeld = (held: HeldText): readonly File[] =>
+  partsOf(held).flatMap(part => (typeof part === "string" ? [] : [...part.files]))
 
 /** Types and pastes the text in the editor, as its writer would have done there. */
 export const writeHeld = (view: EditorView, held: HeldText): void => {

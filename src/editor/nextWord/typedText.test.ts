@@ -1,10 +1,6 @@
 import { expect, test, vi } from "vitest"
 import { dataStore } from "#data/store/dataStore.ts"
-import type { BlockSpec } from "#model/blocks/block.ts"
 import { treeFromSpecs } from "#model/blocks/blockSpecs.ts"
-import { childrenOf } from "#model/blocks/treeReading.ts"
-import { textToContent } from "#model/content/contentText.ts"
-import { outlineStore, setPane, setSelection, setTree } from "#model/store/outlineStore.ts"
 import { existingNote, writeTypedText } from "./typedText.ts"
 
 const page = vi.hoisted(() => {
@@ -14,38 +10,22 @@ const page = vi.hoisted(() => {
 })
 vi.mock("#data/bodies/bodyLoading.ts", () => ({ loadPart: async () => {} }))
 
-test("one goes on writing below a first line that takes no caret", async () => {
-  const specs: BlockSpec[] = [{ kind: "divider", content: [] }, { content: textToContent("old") }]
-  setTree("note", treeFromSpecs(specs, 0))
-  setPane("main", { objectId: "note", scope: null })
-  const lines = () => childrenOf(outlineStore.getState().trees.get("note")!, null)
-  const [divider] = lines()
-  setSelection({ anchor: divider!, head: divider! }, "main")
-  await writeTypedText({ text: "new" }, existingNote("note"))
-  const { editing, selection } = outlineStore.getState()
-  expect([editing, selection]).toEqual([{ pane: "main", id: lines()[1], caret: "end" }, null])
+test("what no caret has taken over comes behind the lines that the note has elsewhere", async () => {
+  const apply = vi.spyOn(dataStore, "apply").mockClear().mockResolvedValue({ written: 2 })
+  await writeTypedText({ text: "new\nnewer" }, existingNote("day", "agency"))
+  const rows = apply.mock.calls[0]![0].upserts
+  const texts = [...rows]
+    .sort((a, b) => (a.sort_key < b.sort_key ? -1 : 1))
+    .map(({ content, part }) => [JSON.parse(content)[0].text, part])
+  expect(texts).toEqual([
+    ["new", "agency"],
+    ["newer", "agency"],
+  ])
+  const elsewhere = treeFromSpecs([{ content: [] }, { content: [] }, { content: [] }], 0)
+  for (const { sortKey } of elsewhere.blocks.values()) {
+    for (const row of rows) expect(row.sort_key > sortKey).toBe(true)
+  }
 })
-
-test.each(["loading", "saved"] as const)(
-  "what is typed for a note that isn't read comes behind the lines that it has elsewhere (%s)",
-  async saveState => {
-    outlineStore.setState({ saveState })
-    const apply = vi.spyOn(dataStore, "apply").mockClear().mockResolvedValue({ written: 2 })
-    await writeTypedText({ text: "new\nnewer" }, existingNote("day", "agency"))
-    const rows = apply.mock.calls[0]![0].upserts
-    const texts = [...rows]
-      .sort((a, b) => (a.sort_key < b.sort_key ? -1 : 1))
-      .map(({ content, part }) => [JSON.parse(content)[0].text, part])
-    expect(texts).toEqual([
-      ["new", "agency"],
-      ["newer", "agency"],
-    ])
-    const elsewhere = treeFromSpecs([{ content: [] }, { content: [] }, { content: [] }], 0)
-    for (const { sortKey } of elsewhere.blocks.values()) {
-      for (const row of rows) expect(row.sort_key > sortKey).toBe(true)
-    }
-  },
-)
 
 test("what waits for its note is written when the page is closed, and not again once the note is there", async () => {
   const apply = vi.spyOn(dataStore, "apply").mockClear().mockResolvedValue({ written: 1 })

@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef } from "react"
 import { idAtPageEnd } from "#data/objects/byTitle.ts"
 import { dailyNoteIdNow } from "#data/objects/datedNotes.ts"
 import { ComingLine, useComingText } from "#editor/nextWord/ComingLine.tsx"
-import { type AwaitedNote, writeAtOnce, writeTypedText } from "#editor/nextWord/typedText.ts"
+import { type AwaitedNote, writeTypedText } from "#editor/nextWord/typedText.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
@@ -54,7 +54,10 @@ const writeWhileLeaving = (): void => {
   for (const [place, text] of draftsStore.getState().drafts) {
     if (!text) continue
     setDraft(place, null)
-    writeAtOnce({ text }, { idNow: () => noteIdAt(place), keep: () => addToDraft(place, text) })
+    void writeTypedText(
+      { text },
+      { idNow: () => noteIdAt(place), keep: () => addToDraft(place, text) },
+    )
   }
 }
 atPageEnd("take", writeWhileLeaving, writeWhileLeaving)

@@ -32,7 +32,7 @@ import {
   writtenLine,
 } from "#editor/nextWord/firstField.ts"
 import { isAfterCommand, waitForWords } from "#editor/nextWord/nextWord.ts"
-import { type AwaitedNote, existingNote, writeBeforeLoading } from "#editor/nextWord/typedText.ts"
+import { type AwaitedNote, existingNote, writeBehind } from "#editor/nextWord/typedText.ts"
 import { isBlankTree } from "#model/blocks/blockSpecs.ts"
 import { dayOfTime, todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -87,7 +87,6 @@ const noteOfDay = (day: string, id: Promise<string | undefined>, address?: strin
   const isHere = () => isKnown(day)(getState())
   const { idNow, keep } = noteAt(day, async () => "")
   return {
-    atEnd: true,
     id: async () => {
       const noteId = await id
       if (!noteId) throw new Error("the day's note was removed on another device")
@@ -134,7 +133,7 @@ const expectLineIn = (note: AwaitedNote, page: string | null = null): void => {
   if (!maySetCaret()) return
   const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
   const label = translate("blockMenu.text")
-  expectCaret(document.body, { ...note, atEnd: true }, { label, to, page })
+  expectCaret(document.body, note, { label, to, page })
   waitForWords()
 }
 
@@ -226,7 +225,6 @@ export const expectPressedNote = (line: "end" | "first" = "end"): void => {
     ? {
         ...existingNote(objectId),
         id: () => livingNoteAt(objectId),
-        atEnd: true,
         keep: text => storeFirstWords({ text }),
       }
     : noteOfDay(day!, day === today ? noteOfToday(today) : dayNoteAt(day!), hash)
@@ -267,7 +265,7 @@ export const writeFirstWords = async (words: FirstWords): Promise<void> => {
   const day = dayOfJournalPath(pathname) ?? dayOfTime(at)
   const ofDay = async () =>
     (await ensureTodayOnceCaughtUp(day, pause(longestDownload))) ?? ensureDailyNote(day)
-  await writeBeforeLoading(note || (await ofDay()), { text: words.text })
+  await writeBehind(note || (await ofDay()), { text: words.text })
 }
 
 /**

@@ -139,7 +139,7 @@ const zoomAwayFromLine = (pane: string, blockId: string): void => {
   const note = existingNote(objectId, partOfBlock(trees, objectId, blockId) ?? "notes")
   const to = { pane: notePane(pane), line: "typed", caret: { unscrolled: "end" } } as const
   const label = translate("blockMenu.text")
-  expectCaret(document.body, { ...note, atEnd: true }, { label, to, page: objectId })
+  expectCaret(document.body, note, { label, to, page: objectId })
   waitForWords()
 }
 
