@@ -190,7 +190,7 @@ test("Enter writes in the note that the search has opened, even before its text 
   await page.keyboard.type("Garden")
   await page.getByRole("dialog").getByRole("option", { name: "Garden" }).first().waitFor()
   await Promise.all(["Enter", "Enter", ..." and sun"].flatMap(key => press(devtools, key)))
-  await page.locator(outline).getByText("Soil and sun").waitFor()
+  await page.locator(outline).getByText("and sun").waitFor()
 })
 
 /** A heading, a list in a list, bold words and a link, and 3,000 words behind them. */

@@ -154,7 +154,7 @@ const startWriting: Step = event => {
   if (pane !== null) return enterOutline(pane)
   // The text of the note may not be drawn yet.
   const isText = isTextPath(state.location.pathname)
-  if (isText) expectPressedNote("first")
+  if (isText) expectPressedNote()
   return isText
 }
 

@@ -60,7 +60,7 @@ const SentLine = ({ row, pane }: FoundLineProps) => {
     if (!isPlainPress(event) || (event.target as Element).closest("a")) return
     event.preventDefault()
     const to = { pane, id, caret: { x: event.clientX, y: event.clientY } }
-    expectCaret(event.currentTarget, existingNote(objectId, part), { to })
+    expectCaret(existingNote(objectId, part), { to })
     loadBody(objectId).catch(() => {})
   }
   return (

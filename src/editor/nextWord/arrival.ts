@@ -4,7 +4,7 @@ import { zoomIdOfPath } from "#core/navigation/routes/routes.ts"
 import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { isUntouchedPlaceholder } from "#data/objects/seedBody.ts"
 import { firstEmptyBlock, lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
-import { firstLineOf, holdsCaret, isPlainEmpty } from "#model/ops/blockContent.ts"
+import { isPlainEmpty } from "#model/ops/blockContent.ts"
 import {
   type CaretRequest,
   type EditingState,
@@ -19,34 +19,34 @@ const isTextComing = (objectId: string): boolean =>
   rereadMarks.getState().ids.has(objectId) && isUntouchedPlaceholder(objectId) !== null
 
 /**
- * Puts the caret into a new line at the end of the text. Returns false while the text is still to come. Words
- * don't wait for it: the text comes before them.
+ * Puts the caret into a new line at the end of the text. Returns false while the text is still to come. Whoever
+ * writes doesn't wait for it: the text comes before the words.
  */
 export const writeAtEnd = (
   shownPane: string,
   caret: CaretRequest = "end",
-  hasWords = false,
+  isWriting = false,
 ): boolean => {
   const state = outlineStore.getState()
   const pane = paneToWriteIn(state, shownPane)
   const shown = resolvePane(state, pane)
-  if (!shown || (!hasWords && isTextComing(shown.objectId))) return false
+  if (!shown || (!isWriting && isTextComing(shown.objectId))) return false
   const last = lastEmptyTailBlock(shown.tree, shown.scope)
   if (last) setEditing({ id: last, caret, pane })
   else dispatchAndFocus({ type: "appendBlock" }, null, pane)
   return true
 }
 
-/** The place for the caret once the pane shows the note: in a certain line, or in whichever is there. */
+/** The place for the caret once the pane shows the note. */
 export type Destination =
   | EditingState
   | {
       readonly pane: string
       /**
-       * "empty" is for a new note, whose template may have lines with text. "typed" is the end of the text,
-       * where a new line is only made for the first letter, so that reading changes nothing.
+       * "empty" is the first empty line of a new note, which can have a template. "typed" is the end of the
+       * text, where a new line is only made for the first letter, so that reading changes nothing.
        */
-      readonly line: "first" | "empty" | "end" | "typed"
+      readonly line: "empty" | "typed"
       readonly caret?: CaretRequest
     }
 
@@ -55,7 +55,7 @@ export const isZoomComing = ({ pane, scope }: ResolvedPane): boolean =>
   pane === "main" && zoomIdOfPath(getRouter().state.location.pathname) !== scope
 
 /** Puts the caret into its line if that is there, or into a new one at the end. */
-export const enterText = (to: Destination, shown: ResolvedPane, hasWords: boolean): void => {
+export const enterText = (to: Destination, shown: ResolvedPane, isWriting: boolean): void => {
   const { tree, scope } = shown
   if ("id" in to) {
     // The line can still appear.
@@ -63,11 +63,9 @@ export const enterText = (to: Destination, shown: ResolvedPane, hasWords: boolea
     return
   }
   const { pane, line, caret = "end" } = to
-  const first = line === "first" && tree.blocks.get(firstLineOf(tree, scope) ?? "")
   const empty = line === "empty" && tree.blocks.get(firstEmptyBlock(tree) ?? "")
-  if (first && holdsCaret(first)) setEditing({ id: first.id, caret, pane })
-  else if (empty && isPlainEmpty(empty)) setEditing({ id: empty.id, caret, pane })
-  else if (line !== "typed" || hasWords || lastEmptyTailBlock(tree, scope) !== null) {
-    writeAtEnd(pane, hasWords ? "end" : caret, hasWords)
+  if (empty && isPlainEmpty(empty)) setEditing({ id: empty.id, caret, pane })
+  else if (line === "empty" || isWriting || lastEmptyTailBlock(tree, scope) !== null) {
+    writeAtEnd(pane, isWriting ? "end" : caret, isWriting)
   }
 }

@@ -19,23 +19,22 @@ import { getRouter, isNoteOnItsWay } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { areTitlesKnown } from "#data/objects/findObjects.ts"
-import { isInScope, visibleBlockIds } from "#model/blocks/treeReading.ts"
+import { visibleBlockIds } from "#model/blocks/treeReading.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
 import {
   type EditingState,
   isPanelPane,
   notePane,
-  type ResolvedPane,
   resolvePane,
   resolveRedirect,
 } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, whenNotesRead } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { focusPageTop } from "#shared/controls/focusPlace.ts"
-import { attributeSelector, isInRightPanel } from "#shared/lib/domAttributes.ts"
-import { isBetweenTabs, pageOfFreeSpace } from "#shared/lib/freeSpace.ts"
-import { afterWord, isComposingIn, showBehind } from "#shared/lib/hiddenField.ts"
+import { pageScrollers } from "#shared/lib/domAttributes.ts"
+import { isFreeSpace } from "#shared/lib/freeSpace.ts"
+import { afterWord, isComposingIn } from "#shared/lib/hiddenField.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInText } from "#shared/lib/keyOwner.ts"
 import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
@@ -73,35 +72,26 @@ interface Coming {
   readonly note: AwaitedNote
   /** The id of the note. Before the note is made, its day or the path of the page that waits for it. */
   page: string | null
-  /** The first value of `page`, whose page is still shown for a moment when the note is made. */
-  readonly place: string | null
-  readonly endPlaces: () => void
+  /** Ends the listeners that aren't of the field. */
+  readonly end: () => void
   /** Null if somebody else places the caret. */
   to: Destination | null
 }
 
 let coming: Coming | null = null
 
-/** What the page shows of the line that is about to come. */
+/** What a pane shows of the line that is about to come. */
 interface ShownLine {
   readonly pane: string
-  /** The id of the note, and the day or path of the page that waits for it while it is made. */
-  readonly pages: readonly (string | null)[]
-  /** Whether it comes at the end of the text. A line within the text shows its own caret once it is there. */
-  readonly isAtEnd: boolean
+  readonly page: string | null
   readonly text: string
 }
 
 export const comingLineStore = createStateStore<{ readonly line: ShownLine | null }>({ line: null })
 
 const showLine = (): void => {
-  const { to = null, page = null, place = null, field } = coming ?? {}
-  const line = to && {
-    pane: notePane(to.pane),
-    pages: [page, place],
-    isAtEnd: "line" in to,
-    text: plainTextOfHeld(heldIn(field!)),
-  }
+  const { to = null, page = null, field } = coming ?? {}
+  const line = to && { pane: notePane(to.pane), page, text: plainTextOfHeld(heldIn(field!)) }
   if (line || comingLineStore.getState().line) comingLineStore.setState({ line })
 }
 
@@ -155,12 +145,8 @@ const leaveWithPage = ({ location }: RouterState, before: RouterState): void => 
 const isInPopup = (element: EventTarget | null): boolean =>
   isInside(element, ["dialog", "editorPopup"])
 
-/** Whether the line is in the text, but outside of the block that the pane is zoomed into. */
-const isOutside = ({ tree, scope }: ResolvedPane, id: string): boolean =>
-  tree.blocks.has(id) && !isInScope(tree, scope, id)
-
 /** Puts the caret into the text if that is there. The editor then takes the letters over. */
-const arrive = (): void => {
+const arrive = (isWriting = hasTypedAhead()): void => {
   const { editing } = outlineStore.getState()
   if (!coming?.to || editing || isInPopup(document.activeElement)) return
   // The page before still stands there, and can't take the focus.
@@ -170,15 +156,11 @@ const arrive = (): void => {
   if (!areTitlesKnown() && hasTrigger(field.value)) return
   const shown = resolvePane(outlineStore.getState(), to.pane)
   if (!shown || shown.objectId !== page || isZoomComing(shown)) return
-  if ("id" in to && isOutside(shown, to.id)) {
-    coming.caret.goTo({ pane: notePane(to.pane), line: "typed" })
-    return
-  }
-  enterText(to, shown, field.value !== "")
+  enterText(to, shown, isWriting)
 }
 
 /** Later, since the store is still changing. */
-const arriveSoon = (): void => queueMicrotask(arrive)
+const arriveSoon = (): void => queueMicrotask(() => arrive())
 
 // The marks tell that a text was loaded, which can be equal to the present one.
 for (const store of [outlineStore, rereadMarks]) {
@@ -201,37 +183,15 @@ const learnId = async (expected: Coming): Promise<void> => {
 
 // The field
 
-const makeField = (beside: Element): HTMLTextAreaElement => {
-  const field = takeFirstField() ?? makeHoldingField()
-  // Measuring the whole page would lay it out, which delays its first lines.
-  const { left, top, width, height } =
-    beside === document.body ? new DOMRect() : beside.getBoundingClientRect()
-  Object.assign(field.style, { left: `${left}px`, top: `${top}px` })
-  // Covers a pressed button, so that the second press of a double click doesn't take the focus.
-  if (beside.matches("button")) {
-    Object.assign(field.style, {
-      width: `${width}px`,
-      height: `${height}px`,
-      pointerEvents: "auto",
-    })
-  }
-  return field
-}
-
 /** Whether the caret only comes with the first letter, however long that takes. */
 const isForLetters = (): boolean =>
   coming?.to != null && "line" in coming.to && coming.to.line === "typed"
 
-/** Enter begins the line at once, and isn't a line of its own. */
-const beginLine = (): void => {
-  const to = coming?.to
-  if (to) coming?.caret.goTo({ ...to, line: "end" })
-}
+const comingLine = (): Element | null => document.querySelector("[data-coming-line]")
 
 /** With nothing typed, Tab leads to the controls of the page, as from any field. */
 const leaveByTab = (): void => {
-  const name = isPanelPane(coming?.to?.pane ?? "main") ? "panelScroll" : "scroll"
-  const page = document.querySelector<HTMLElement>(attributeSelector(name))
+  const page = comingLine()?.closest<HTMLElement>(pageScrollers)
   leaveComingCaret()
   if (page) focusPageTop(page)
 }
@@ -242,7 +202,7 @@ const keysToLineAbove: ReadonlySet<string> = new Set(["ArrowUp", "ArrowLeft", "B
 /** False if the caret is out of sight. Whoever reads further up would lose the place. */
 const enterLineAbove = (): boolean => {
   const shown = resolvePane(outlineStore.getState(), coming?.to?.pane ?? "main")
-  const line = document.querySelector("[data-coming-line]")?.getBoundingClientRect()
+  const line = comingLine()?.getBoundingClientRect()
   const isInSight = line !== undefined && line.top > 0 && line.top < innerHeight
   if (!shown || shown.objectId !== coming?.page || !isInSight) return false
   const id = visibleBlockIds(shown.tree, shown.scope).at(-1)
@@ -261,7 +221,8 @@ const pressUnused = (event: KeyboardEvent): boolean => {
   else if (key === "Tab") leaveByTab()
   else if (key === "Enter" && !shiftKey) {
     event.preventDefault()
-    beginLine()
+    // Begins the line, and isn't a line of its own.
+    arrive(true)
   } else return scrollByKey(event)
   return true
 }
@@ -269,10 +230,7 @@ const pressUnused = (event: KeyboardEvent): boolean => {
 const onKey = (event: KeyboardEvent): void => {
   const field = event.target as HTMLTextAreaElement
   // During a composition, Escape only cancels the word.
-  if (isComposingKey(event)) {
-    if (event.key === "Tab") event.preventDefault()
-    return
-  }
+  if (isComposingKey(event)) return
   if (!field.value && isForLetters() && pressUnused(event)) return
   if (isHeldKey(event)) {
     event.preventDefault()
@@ -282,74 +240,54 @@ const onKey = (event: KeyboardEvent): void => {
   // With nothing typed, the keys for undo and redo act on the notes.
   const step = field.value ? null : undoRedoKey(event)
   if (step) event.preventDefault()
-  // While notes are busy, the step waits, and so does the caret.
-  const isCaretLeft = step ? !outlineStore.getState().mergeBusy : event.key === "Escape"
-  if (isCaretLeft) leaveComingCaret()
+  if (step || event.key === "Escape") leaveComingCaret()
   step?.()
 }
 
-/** Whether the press is on the placeholder that the page shows until the application is drawn. */
-const isSkeleton = (target: EventTarget | null): boolean =>
-  target instanceof Element && target.closest(".skeleton-page") !== null
-
-/**
- * Whether a press on free space belongs to the expected text. The field then keeps the focus, and the
- * caret comes at the end.
- */
-const isForText = (event: Event, { to }: Coming): boolean => {
-  if (!to) return false
-  const page = pageOfFreeSpace(event.target)
-  const isItsPage = page !== null && isInRightPanel(page) === isPanelPane(to.pane)
-  if (!isItsPage && !isSkeleton(event.target) && !isBetweenTabs(event.target)) return false
-  event.preventDefault()
-  return true
-}
-
-const listen = (expected: Coming): void => {
-  const { field, caret } = expected
+/** Returns the function that ends the listeners outside of the field. */
+const listen = (field: HTMLTextAreaElement, { leave }: ComingCaret): (() => void) => {
   field.addEventListener("keydown", onKey)
-  field.addEventListener("input", showLine)
-  field.addEventListener("input", arrive)
+  field.addEventListener("input", () => {
+    showLine()
+    arrive()
+  })
   field.addEventListener("focus", arriveSoon)
-  // A press on another text takes the caret there. The typed letters still go to the expected text.
-  const endPresses = onOutsidePress(
-    event => {
-      if (coming === expected && isForText(event, expected)) return
-      endPresses()
-      caret.leave()
-    },
-    { ref: { current: field } },
-  )
+  // A press on something else takes the caret away. The typed letters still go to the expected text.
+  const endPresses = onOutsidePress(event => {
+    const isDoubleClick = event instanceof MouseEvent && event.detail > 1
+    if (isDoubleClick || isFreeSpace(event.target)) event.preventDefault()
+    else leave()
+  })
   field.addEventListener("blur", ({ relatedTarget }) => {
     // The field stays for somebody who returns to the window or from a popup.
-    if (document.hasFocus() && !isInPopup(relatedTarget)) caret.leave()
+    if (document.hasFocus() && !isInPopup(relatedTarget)) leave()
   })
+  const endPlaces = getRouter().store.subscribe(leaveWithPage)
+  return () => {
+    endPresses()
+    endPlaces()
+  }
 }
 
 /** Removes the field and returns its text. Null if that is empty or has found its place. */
 const drop = (expected: Coming): HeldText | null => {
   if (coming !== expected) return null
   coming = null
-  expected.endPlaces()
+  expected.end()
   expected.field.remove()
   showLine()
   return expected.field.value ? heldIn(expected.field) : null
 }
 
 interface Expectation {
-  /** The name of the field for screen readers. */
-  readonly label?: string | null
   readonly to?: Destination
   readonly page?: string | null
-  /** The text behind which the letters are shown if they have to wait long. */
-  readonly behind?: Element | null
 }
 
-/** Prepares a caret for the note. Must be called in the event itself; `beside` is the pressed element. */
+/** Prepares a caret for the note. Must be called in the event itself. */
 export const expectCaret = (
-  beside: Element,
   note: AwaitedNote,
-  { label = beside.textContent, to, page = null, behind }: Expectation = {},
+  { to, page = null }: Expectation = {},
 ): ComingCaret => {
   leaveComingCaret()
   // The old line can be drawn anew, and would then take the letters.
@@ -370,15 +308,13 @@ export const expectCaret = (
       arrive()
     },
   }
-  const field = makeField(beside)
-  const endPlaces = getRouter().store.subscribe(leaveWithPage)
-  const expected: Coming = { caret, field, note, page, place: page, to: to ?? null, endPlaces }
+  const field = takeFirstField() ?? makeHoldingField()
+  const end = listen(field, caret)
+  const expected: Coming = { caret, field, note, page, to: to ?? null, end }
   coming = expected
   last = caret
-  field.ariaLabel = label
-  listen(expected)
+  field.ariaLabel = translate("blockMenu.text")
   if (!field.isConnected) document.body.append(field)
-  if (behind) showBehind(field, behind)
   field.focus({ preventScroll: true })
   showLine()
   void learnId(expected)
@@ -391,7 +327,7 @@ const longestDrawing = 3000
 /** Continues in a line that is drawn anew, or at the end of its note if the line doesn't show any more. */
 export const expectLine = (note: AwaitedNote, line: EditingState): void => {
   const to = { ...line, caret: { unscrolled: line.caret } }
-  const coming = expectCaret(document.body, note, { label: translate("blockMenu.text"), to })
+  const coming = expectCaret(note, { to })
   const goOnAtEnd = async () => {
     await whenNotesRead()
     await pause(longestDrawing)
@@ -413,7 +349,7 @@ export const takeTyped = (focus: () => void, write: (held: HeldText) => void): v
     if (coming !== taken) return
     const held = heldIn(field)
     coming = null
-    taken.endPlaces()
+    taken.end()
     focus()
     field.remove()
     showLine()

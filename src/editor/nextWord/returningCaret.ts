@@ -8,7 +8,6 @@ import { getRouter } from "#core/navigation/routes/router.ts"
 import { mainTabsStore } from "#core/navigation/tabs/mainTabs.ts"
 import { onNotesLeave } from "#data/account/accountSwitch.ts"
 import { maySetCaret } from "#data/prefs/editorPrefs.ts"
-import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import {
   isPanelPane,
@@ -20,7 +19,6 @@ import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { type KeptPlace, keepPlace } from "#model/store/places.ts"
 import { onceState } from "#model/store/stateStore.ts"
 import { caretUnderPopups } from "#shared/controls/popupStack.ts"
-import { attributeSelector } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { expectCaret, expectLine, hasTypedAhead, isPageOf, takeTyped } from "./comingCaret.ts"
@@ -56,12 +54,7 @@ export const keepCaretWhileBusy = (writeInSelected: () => void): (() => void) =>
     const caret = caretUnderPopups()
     const shown = caret?.editing && resolvePane(state, caret.editing.pane)
     if (!shown) return
-    const label = translate("blockMenu.text")
-    const { id, pane, cell } = caret.editing
-    const line = `${attributeSelector("pane", pane)} ${attributeSelector("blockId", id)}`
-    const behind = cell ? null : document.querySelector(`${line} ${attributeSelector("blockText")}`)
-    const note = existingNote(shown.objectId, shown.part)
-    const coming = expectCaret(document.body, note, { label, behind })
+    const coming = expectCaret(existingNote(shown.objectId, shown.part))
     whenFree(() => {
       // The step may have set its own caret, which takes the letters along.
       resumeWriting(caret)

@@ -46,12 +46,12 @@ const firstLineIn = (pane: string, objectId: string): string | null | undefined 
 /**
  * Puts the caret into the first line, so that further keys are text and not commands of the page.
  */
-const writeFirstLine = (pane: string, objectId: string, title: HTMLElement): void => {
+const writeFirstLine = (pane: string, objectId: string): void => {
   const edit = (id: string) => setEditedBlock({ id, caret: "start", pane })
   const first = firstLineIn(pane, objectId)
   if (first) edit(first)
   if (first !== undefined) return
-  expectCaret(title, existingNote(objectId), { to: { pane, line: "first", caret: "start" } })
+  expectCaret(existingNote(objectId), { to: { pane, line: "typed" } })
 }
 
 interface ObjectTitleProps {
@@ -127,7 +127,7 @@ export const ObjectTitle = ({ pane, object, day, leading }: ObjectTitleProps) =>
    */
   const goOn = (field: HTMLElement) => {
     if (isTaken.current) field.focus()
-    else if (!isReading) writeFirstLine(pane, object.id, field)
+    else if (!isReading) writeFirstLine(pane, object.id)
   }
 
   const { parent, leaf } = splitTitleParent(title)

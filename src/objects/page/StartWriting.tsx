@@ -128,7 +128,8 @@ export const StartWriting = ({
         type="button"
         data-start-writing={isDayString(place) ? "day" : "path"}
         data-unasked={unasked ? "" : undefined}
-        className="-mx-3 flex min-h-11 w-[calc(100%+1.5rem)] items-center gap-2.5 rounded-xl bg-meta px-3 shadow-selected text-outline text-muted-foreground transition-colors hover:bg-accent hover:text-foreground data-unasked:animate-[fade-in_160ms_var(--ease-out)_600ms_backwards]"
+        // Once it is pressed, it lets presses through, so that the caret stays.
+        className="-mx-3 flex min-h-11 w-[calc(100%+1.5rem)] items-center gap-2.5 rounded-xl bg-meta px-3 shadow-selected text-outline text-muted-foreground transition-colors hover:bg-accent hover:text-foreground disabled:pointer-events-none data-unasked:animate-[fade-in_160ms_var(--ease-out)_600ms_backwards]"
         disabled={isCreating}
         onClick={event => start(event.currentTarget)}
       >

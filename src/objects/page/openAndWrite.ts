@@ -59,12 +59,11 @@ interface CaretOfNew extends ComingCaret {
 
 const placeNow = (): string => getRouter().state.location.pathname
 
-const expectCaretOfNew = (label: string | null, note: AwaitedNote): CaretOfNew => {
+const expectCaretOfNew = (note: AwaitedNote): CaretOfNew => {
   const askedAt = placeNow()
-  const beside = document.activeElement ?? document.body
   rememberCaretOfPage()
   // Until the note is made, its caret belongs to this page. Whoever leaves that writes elsewhere.
-  const caret = expectCaret(beside, note, { label, to: inMain, page: askedAt })
+  const caret = expectCaret(note, { to: inMain, page: askedAt })
   const isAwaited = (objectId?: string) =>
     caret.isLast() && [askedAt, objectId && objectPath(objectId)].includes(placeNow())
   return { ...caret, isAwaited }
@@ -88,8 +87,7 @@ export const openWhileMade = async (
 ): Promise<void> => {
   // Draws the popup with the request as closed, since it keeps the focus until then.
   flushSync(() => {})
-  const note = noteAt(title, () => creation)
-  const caret = expectCaretOfNew(title, note)
+  const caret = expectCaretOfNew(noteAt(title, () => creation))
   try {
     const objectId = await creation
     if (caret.isAwaited(objectId)) return await openAndWriteFrom(element, objectId, caret)
@@ -106,7 +104,7 @@ export const openWhileMade = async (
  * text for it.
  */
 export const openCreated = (element: Element | null, objectId: string): void => {
-  const caret = expectCaretOfNew(null, existingNote(objectId))
+  const caret = expectCaretOfNew(existingNote(objectId))
   openAndWriteFrom(element, objectId, caret).catch(error => {
     console.error(error)
     caret.leave()
@@ -136,7 +134,6 @@ export const openOrCreateTitled = async (title: string, classId: string): Promis
   try {
     const creation = isInstant ? Promise.resolve(resolveOrCreateId(title, classId)) : findOrCreate()
     caret = expectCaretOfNew(
-      title,
       noteAt(
         place,
         () => creation,

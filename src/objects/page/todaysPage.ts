@@ -35,7 +35,6 @@ import { isAfterCommand, waitForWords } from "#editor/nextWord/nextWord.ts"
 import { type AwaitedNote, existingNote, writeBehind } from "#editor/nextWord/typedText.ts"
 import { isBlankTree } from "#model/blocks/blockSpecs.ts"
 import { dayOfTime, todayString } from "#model/dates/timeZone.ts"
-import { translate } from "#model/i18n/translate.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { livingNote, resolvePane } from "#model/store/outlineState.ts"
@@ -108,8 +107,7 @@ export const expectToday = (): void => {
   if (currentPref(readingModePref) || (isThere && hasCoarsePointerOnly())) return
   const id = noteOfToday(day)
   const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
-  const label = translate("journal.startWriting")
-  const caret = expectCaret(document.body, noteOfDay(day, id), { label, to, page: day })
+  const caret = expectCaret(noteOfDay(day, id), { to, page: day })
   waitForWords()
   const beginIt = (noteId: string | undefined) => {
     if (!noteId) caret.leave()
@@ -132,8 +130,7 @@ export const openToday = (): void => {
 const expectLineIn = (note: AwaitedNote, page: string | null = null): void => {
   if (!maySetCaret()) return
   const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
-  const label = translate("blockMenu.text")
-  expectCaret(document.body, note, { label, to, page })
+  expectCaret(note, { to, page })
   waitForWords()
 }
 
@@ -212,9 +209,9 @@ const dayNoteAt = async (day: string): Promise<string> => {
 
 /**
  * For a user who pressed the page of a note or day before it was loaded: further keys are written
- * at the end of its text, or in its first line.
+ * at the end of its text.
  */
-export const expectPressedNote = (line: "end" | "first" = "end"): void => {
+export const expectPressedNote = (): void => {
   const { hash } = location
   const { pathname } = readAddress(hash)
   const objectId = objectIdOfPath(pathname)
@@ -228,8 +225,8 @@ export const expectPressedNote = (line: "end" | "first" = "end"): void => {
         keep: text => storeFirstWords({ text }),
       }
     : noteOfDay(day!, day === today ? noteOfToday(today) : dayNoteAt(day!), hash)
-  const to = { pane: "main", line } as const
-  expectCaret(document.body, note, { label: translate("blockMenu.text"), to, page: day })
+  const to = { pane: "main", line: "typed" } as const
+  expectCaret(note, { to, page: day })
 }
 
 /**

@@ -151,7 +151,7 @@ const Drawer = ({ host, objectId, part }: PartDrawerProps): ReactNode => {
           className="part-button"
           onClick={event => {
             ignoreSecondPress(event)
-            void openPartAndEdit(host, objectId, part, event.currentTarget)
+            void openPartAndEdit(host, objectId, part)
           }}
         >
           <span className="part-name">

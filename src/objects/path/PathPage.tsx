@@ -62,10 +62,9 @@ const PathPlace = ({ p }: { readonly p: string }) => {
     const creation = findOrCreateAt(title)
     const id = creation.then(object => object.id)
     const caret = expectCaret(
-      button,
       noteAt(title, () => id),
       {
-        to: { pane: "main", line: "first" },
+        to: { pane: "main", line: "empty" },
         // Until the note is made, its caret belongs to this page. Whoever leaves that writes elsewhere.
         page: getRouter().state.location.pathname,
       },

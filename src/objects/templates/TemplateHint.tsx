@@ -53,7 +53,7 @@ const isBodyBlank = ({ trees }: OutlineState, objectId: string): boolean => {
 const applyTemplate = async (pane: string, object: ObjectRecord, choice: TemplateChoice) => {
   const { id } = object
   const key = templateKeyOf(object.objectClassId, object.properties)
-  const caret = expectCaret(document.body, existingNote(id), { label: translate("blockMenu.text") })
+  const caret = expectCaret(existingNote(id))
   try {
     const specs = await loadTemplateBody(key, choice)
     // If the user has begun to write meanwhile, the text stays.

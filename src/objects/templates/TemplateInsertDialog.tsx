@@ -33,7 +33,7 @@ const insert = async ({ scope, choice }: TemplateInsertItem): Promise<void> => {
   if (!target) return
   const { objectId, part } = target
   const note = existingNote(objectId, part)
-  const caret = expectCaret(document.body, note, { label: translate("blockMenu.text") })
+  const caret = expectCaret(note)
   try {
     const blocks = await loadTemplateBody(scope, choice)
     flushSync(() => insertTemplateAt(target, blocks, caret.isLast()))

@@ -10,7 +10,6 @@ import {
   nearestVisibleAncestor,
   treeHasContent,
 } from "#model/blocks/treeReading.ts"
-import { translate } from "#model/i18n/translate.ts"
 import type { Restored } from "#model/store/outlineHooks.ts"
 import {
   type CaretSnapshot,
@@ -119,7 +118,7 @@ const waitForLine = (
   findPane: () => string | undefined,
 ): void => {
   setEditing(null)
-  const coming = expectCaret(document.body, note, { label: translate("blockMenu.text") })
+  const coming = expectCaret(note)
   const goThere = () => {
     const pane = findPane()
     if (pane) coming.goTo({ ...line, pane })
@@ -138,8 +137,7 @@ const zoomAwayFromLine = (pane: string, blockId: string): void => {
   if (!objectId || isCaretComing()) return
   const note = existingNote(objectId, partOfBlock(trees, objectId, blockId) ?? "notes")
   const to = { pane: notePane(pane), line: "typed", caret: { unscrolled: "end" } } as const
-  const label = translate("blockMenu.text")
-  expectCaret(document.body, note, { label, to, page: objectId })
+  expectCaret(note, { to, page: objectId })
   waitForWords()
 }
 

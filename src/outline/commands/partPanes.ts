@@ -18,7 +18,7 @@ import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { rowElement } from "../selection/rowElements.ts"
-import { markPartStarted, openPartDrawer, partLabel } from "../state/partDrawers.ts"
+import { markPartStarted, openPartDrawer } from "../state/partDrawers.ts"
 import { leaveZoomForCaret } from "./leaveZoom.ts"
 import { caretAfterDeletion } from "./undoNotice.ts"
 
@@ -69,18 +69,14 @@ const ensurePartPane = async (
 }
 
 /**
- * Must be called within the event, since all keys from then on are text for the part. `beside` is
- * the pressed element.
+ * Must be called within the event, since all keys from then on are text for the part.
  */
 export const openPartAndEdit = async (
   pane: string,
   objectId: string,
   part: ObjectPart,
-  beside: Element = document.activeElement ?? document.body,
 ): Promise<void> => {
-  const { leave: giveUpCaret, isLast } = expectCaret(beside, existingNote(objectId, part), {
-    label: partLabel(part),
-  })
+  const { leave: giveUpCaret, isLast } = expectCaret(existingNote(objectId, part))
   try {
     const isZoomed = Boolean(getState().panes.get(pane)?.scope)
     if (isZoomed && part !== "notes") zoomPane(pane, null)
@@ -124,8 +120,7 @@ export const moveSelectionToPart = async (
   if (getState().trees.has(treeKey(objectId, part))) return move()
   // Keys that are typed meanwhile are kept for the line in which the user goes on.
   const caret = caretUnderPopups()
-  const label = partLabel(part)
-  const coming = caret?.editing && expectCaret(document.body, existingNote(objectId), { label })
+  const coming = caret?.editing && expectCaret(existingNote(objectId))
   await loadPart(objectId, part).catch(error => console.error("[parts] move", error))
   resumeWriting(caret)
   const isMoved = move()

@@ -48,7 +48,7 @@ const LoadingPart = ({ id, height }: RowContext) => {
     const isBetweenLines = activeElement?.closest(attributeSelector("blockEditor"))
     if (!place.current || (activeElement !== body && !isBetweenLines)) return
     const { part } = parseTreeKey(key)
-    expectCaret(place.current, existingNote(objectId, part), { label: translate("blockMenu.text") })
+    expectCaret(existingNote(objectId, part))
   }, [id, key, objectId])
   return <div ref={place} style={{ height }} />
 }

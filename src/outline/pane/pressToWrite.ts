@@ -14,7 +14,6 @@ import { writeAtEnd } from "#editor/nextWord/arrival.ts"
 import { expectCaret, isCaretComing } from "#editor/nextWord/comingCaret.ts"
 import { existingNote } from "#editor/nextWord/typedText.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
-import { translate } from "#model/i18n/translate.ts"
 import { holdsCaret } from "#model/ops/blockContent.ts"
 import { type CaretRequest, notePane, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
@@ -91,8 +90,8 @@ const awaitText = (page: Element, expectNote: () => void): void => {
     if (page.matches(attributeSelector("scroll"))) expectNote()
     return
   }
-  const to = { pane: note.pane, line: "end" } as const
-  expectCaret(document.body, existingNote(note.id), { label: translate("blockMenu.text"), to })
+  const to = { pane: note.pane, line: "typed" } as const
+  expectCaret(existingNote(note.id), { to })
 }
 
 const writeAt = (page: Element, base: string, event: MouseEvent, expectNote: () => void): void => {

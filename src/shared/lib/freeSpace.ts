@@ -11,6 +11,9 @@ const controls = [
   ),
 ].join(", ")
 
+export const isFreeSpace = (target: EventTarget | null): boolean =>
+  target instanceof Element && !target.closest(controls)
+
 /** The page whose free space was pressed, or null if an element there takes the press itself. */
 export const pageOfFreeSpace = (target: EventTarget | null): Element | null => {
   const page = target instanceof Element ? target.closest(pageScrollers) : null

@@ -13,42 +13,11 @@ export const makeHiddenField = (): HTMLTextAreaElement => {
   const field = document.createElement("textarea")
   field.addEventListener("compositionstart", () => setComposing(field, true))
   field.addEventListener("compositionend", () => setComposing(field, false))
-  // Phones would zoom in on a field with smaller letters. Presses go to what lies under it.
-  field.style.cssText =
-    "position: fixed; top: 0; left: 0; opacity: 0; font-size: 16px; pointer-events: none"
+  // Phones would zoom in on a field with smaller letters. Presses go to what lies under it. An input method shows
+  // its words beside the field, so that stands where the page shows the caret of a coming line.
+  field.style.cssText = `position: fixed; top: 0; left: 0; opacity: 0; font-size: 16px; pointer-events: none;
+    position-anchor: --coming-line; top: anchor(top, 0px); left: anchor(left, 0px)`
   return field
-}
-
-/** Shows the field's letters right behind a text, when they have to wait for a while. */
-export const showBehind = (field: HTMLTextAreaElement, text: Element): void => {
-  let inner = text
-  while (inner.lastElementChild) inner = inner.lastElementChild
-  const { fontFamily, fontSize, fontWeight, letterSpacing } = getComputedStyle(inner)
-  const range = document.createRange()
-  range.selectNodeContents(text)
-  const line = text.getBoundingClientRect()
-  // An empty line has no text to measure, only its own box.
-  const end = (text.textContent && [...range.getClientRects()].at(-1)) || null
-  const left = end?.right ?? line.left
-  Object.assign(field.style, {
-    left: `${left}px`,
-    top: `${end?.top ?? line.top}px`,
-    maxWidth: `${line.right - left}px`,
-    lineHeight: `${(end ?? line).height}px`,
-    fontFamily,
-    fontSize,
-    fontWeight,
-    letterSpacing,
-    fieldSizing: "content",
-    whiteSpace: "pre",
-    padding: 0,
-    resize: "none",
-    overflow: "hidden",
-    outline: "none",
-    background: "var(--background)",
-    opacity: 1,
-    pointerEvents: "auto",
-  })
 }
 
 /** Runs at once, or after the word that an input method is composing, since that must not be torn apart. */

@@ -48,7 +48,7 @@ export const EmptyDayView = ({ date }: EmptyDayViewProps) => {
     const creation = ensureDailyNote(date)
     const note = noteAt(date, () => creation)
     // Until the note is made, its caret belongs to this day. Whoever leaves that writes elsewhere.
-    const caret = expectCaret(button, note, { to: { pane: "main", line: "empty" }, page: date })
+    const caret = expectCaret(note, { to: { pane: "main", line: "empty" }, page: date })
     try {
       const noteId = await creation
       // A note of another class may have the day as its title. It then counts as the day's note.
