@@ -247,12 +247,6 @@ test("errands that come back are done again, also by who has left the page witho
 /** Between two ticks of somebody who goes down a list. */
 const tickPause = 300
 
-/**
- * Until somebody has seen that rows have moved. A press before that is meant for the row that stood there,
- * and ticks nothing if that has left the list.
- */
-const lookPause = 600
-
 const today = new Date().toLocaleDateString("sv-SE", { timeZone: "Asia/Shanghai" })
 
 const taskOn = (title: string, days: number, time = "", properties = {}) => ({
@@ -289,7 +283,8 @@ test.each(["wide", "phone"])("a morning with forty tasks, %s", async size => {
   await page.getByRole("button", { name: "Left from earlier 13" }).click()
   await expect.poll(() => rowsOf("Left from earlier").count()).toBe(10)
   await page.getByRole("button", { name: "Show 3 more" }).click()
-  await page.reload()
+  await goTo(page, "/tasks?s=today")
+  await goToJournal(page)
   await expect.poll(() => rowsOf("Left from earlier").count()).toBe(13)
   const heights = await page
     .locator("[data-day-tasks] [data-task-meta]")
@@ -308,7 +303,6 @@ test.each(["wide", "phone"])("a morning with forty tasks, %s", async size => {
   await moveToToday.click()
   await expect.poll(() => rowsOf("Today").count()).toBe(21)
 
-  await page.waitForTimeout(lookPause)
   // What was done today is still to be done tomorrow.
   await rowsOf("Today").filter({ hasText: "Standup" }).getByRole("checkbox").click()
   await goTo(page, "/tasks?s=upcoming")
@@ -364,7 +358,6 @@ test.each([
   await expect.poll(tasks).toEqual(chores)
   // By then the day has its note, too.
   await waitUntilSaved(page)
-  await page.waitForTimeout(lookPause)
   const boxes = await rows.getByRole("checkbox").evaluateAll(all =>
     all.map(box => {
       const { x, y, width, height } = box.getBoundingClientRect()
@@ -484,7 +477,6 @@ test("the way back from a task leads to the same place of its quadrant", async (
     await rowIn(page, "[data-task-row]", `Errand ${at}`).scrollIntoViewIfNeeded()
     await page.getByRole("link", { name: `Errand ${at}`, exact: true }).waitFor()
   }
-  await page.waitForTimeout(lookPause)
   const before = await top()
   await link.tap()
   await page.locator("[data-task-row]").first().waitFor({ state: "detached" })

@@ -300,19 +300,7 @@ test("what happens away from the focus is told, too", async () => {
   await hearNews("Undid a change in “Water the beds”")
 })
 
-test("Tab leads from a selected note to its actions and back, and to the checkbox of a task", async () => {
-  await go("/notes", "Paths")
-  await page.getByRole("checkbox", { name: "Select “Garden”" }).press("Space")
-  await press("Tab")
-  await hear("button: 1 selected")
-  await press("Shift+Tab")
-  await hear("checkbox: Select “Garden” (true)")
-  await press("Tab")
-  await tabTo(/^button: Move to trash/)
-  await press("Tab")
-  await hear("link: Garden")
-  await press("Escape")
-
+test("Tab leads to the checkbox of a task", async () => {
   await go(`/o/${ids["Buy milk"]}`, "Status")
   await tabTo(/^checkbox: Mark as (not )?done: Buy milk/)
 })

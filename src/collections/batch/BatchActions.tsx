@@ -23,8 +23,6 @@ import {
   MenuSubTrigger,
   MenuTrigger,
 } from "#shared/controls/Menu.tsx"
-import { onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isPopupOpen } from "#shared/lib/keyOwner.ts"
 import { type LayoutChoice, layoutChoiceLabel, layoutChoices } from "./BatchConfirms.tsx"
 import type { BulkField } from "./bulkChanges.ts"
 
@@ -34,64 +32,11 @@ interface FloatingActionBarProps {
   readonly children: ReactNode
 }
 
-/** Messages take about this much room at the lower edge of the window, in pixels. */
-const toastRoom = 136
-
-/**
- * Messages, such as that of the last action, stand above the bar. Behind a short list the bar may stand so
- * high that they have room below it.
- */
+/** Messages, such as that of the last action, stand above the bar and its distance from the edge. */
 const raiseToasts = (bar: HTMLElement | null) => {
   const { style } = document.documentElement
-  const place = () => {
-    const { top, bottom } = bar!.getBoundingClientRect()
-    const isInTheWay = innerHeight - bottom < toastRoom
-    style.setProperty("--action-bar", isInTheWay ? `${innerHeight - top + 12}px` : "0px")
-  }
-  place()
-  const content = new ResizeObserver(place)
-  content.observe(bar!.parentElement!.parentElement!)
-  const leave = new AbortController()
-  const { signal } = leave
-  addEventListener("scroll", place, { capture: true, passive: true, signal })
-  addEventListener("resize", place, { signal })
-  return () => {
-    content.disconnect()
-    leave.abort()
-    style.removeProperty("--action-bar")
-  }
-}
-
-/**
- * The bar stands behind the list, which may be long. So Tab leads into it from the checkbox of a selected
- * row, and out of it to what follows that checkbox.
- */
-const followSelection = (bar: HTMLElement | null) => {
-  const view = bar!.parentElement!.parentElement!
-  let box: HTMLElement | null = null
-  return onKeyLayer("first", event => {
-    const { key, shiftKey, altKey, ctrlKey, metaKey } = event
-    if (key !== "Tab" || altKey || ctrlKey || metaKey || isPopupOpen()) return
-    const active = document.activeElement as HTMLElement
-    if (!bar!.contains(active)) {
-      const isSelected = view.contains(active) && active.matches('[data-pick][aria-checked="true"]')
-      box = isSelected && !shiftKey ? active : null
-      // The browser then goes on from here by itself.
-      if (box) bar!.focus()
-      return
-    }
-    const buttons = bar!.querySelectorAll("button")
-    if (!box?.isConnected || active !== buttons[shiftKey ? 0 : buttons.length - 1]) return
-    box.focus()
-    if (shiftKey) event.preventDefault()
-  })
-}
-
-const keepBar = (bar: HTMLElement | null) => {
-  const ends = [raiseToasts(bar), followSelection(bar)]
-  return () => {
-    for (const end of ends) end()
-  }
+  style.setProperty("--action-bar", `${bar!.offsetHeight + 28}px`)
+  return () => void style.removeProperty("--action-bar")
 }
 
 /**
@@ -104,9 +49,8 @@ export const FloatingActionBar = ({ mark, children }: FloatingActionBarProps) =>
     className="pointer-events-none sticky bottom-4 z-20 mt-4 flex justify-center"
   >
     <div
-      ref={keepBar}
+      ref={raiseToasts}
       role="toolbar"
-      tabIndex={-1}
       className="floating float-in pointer-events-auto flex max-w-full flex-wrap items-center gap-1 p-1.5"
     >
       {children}

@@ -279,7 +279,7 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
     )
   }
 
-  const widthOf = (column: string) => columnWidth(column, widths, properties, groups, props.liveTag)
+  const widthOf = (column: string) => columnWidth(column, widths, properties)
   const titleWidth = titleWidths[isPhone ? "phone" : "wide"]
   const minWidth =
     titleWidth +
@@ -300,50 +300,47 @@ export const DatabaseRows = (props: DatabaseRowsProps) => {
   const state = pick ? triState(pick.selected, ids) : false
   return (
     <TableScroller width={minWidth} titleWidth={titleWidth} isPicking={picking !== undefined}>
-      {titlesStay => (
-        <table className="database-table" style={{ minWidth }}>
-          <thead className="pick-host">
-            <tr>
-              {pick && (
-                <th style={{ width: pickWidths.box }}>
-                  <PickBox
-                    label={translate("batchTrash.selectAll")}
-                    checked={state}
-                    disabled={!ids.length}
-                    onPick={() => pick.set(ids, state !== true, true)}
-                  />
-                </th>
-              )}
-              <ColumnHeader {...props} column="title" />
-              {columns.map(column => (
-                <ColumnHeader key={column} {...props} column={column} width={widthOf(column)} />
-              ))}
-              {pick && <th aria-hidden style={{ width: pickWidths.actions }} />}
-            </tr>
-          </thead>
-          <tbody ref={ref}>
-            {spacer(before)}
-            {shown.map(row => {
-              if (row.kind === "group") return wide(row.key, groupRow(row.group))
-              if (row.kind === "add") return wide(row.key, addRow(row.group))
-              if (row.kind !== "object") return null
-              return (
-                <TableRow
-                  key={row.key}
-                  object={row.object}
-                  columns={columns}
-                  properties={properties}
-                  titleOf={props.titleOf}
-                  liveTag={props.liveTag}
-                  titleStays={titlesStay}
-                  pick={rowPick(row.key, row.object)}
+      <table className="database-table" style={{ minWidth }}>
+        <thead className="pick-host">
+          <tr>
+            {pick && (
+              <th style={{ width: pickWidths.box }}>
+                <PickBox
+                  label={translate("batchTrash.selectAll")}
+                  checked={state}
+                  disabled={!ids.length}
+                  onPick={() => pick.set(ids, state !== true, true)}
                 />
-              )
-            })}
-            {spacer(after)}
-          </tbody>
-        </table>
-      )}
+              </th>
+            )}
+            <ColumnHeader {...props} column="title" />
+            {columns.map(column => (
+              <ColumnHeader key={column} {...props} column={column} width={widthOf(column)} />
+            ))}
+            {pick && <th aria-hidden style={{ width: pickWidths.actions }} />}
+          </tr>
+        </thead>
+        <tbody ref={ref}>
+          {spacer(before)}
+          {shown.map(row => {
+            if (row.kind === "group") return wide(row.key, groupRow(row.group))
+            if (row.kind === "add") return wide(row.key, addRow(row.group))
+            if (row.kind !== "object") return null
+            return (
+              <TableRow
+                key={row.key}
+                object={row.object}
+                columns={columns}
+                properties={properties}
+                titleOf={props.titleOf}
+                liveTag={props.liveTag}
+                pick={rowPick(row.key, row.object)}
+              />
+            )
+          })}
+          {spacer(after)}
+        </tbody>
+      </table>
     </TableScroller>
   )
 }

@@ -25,12 +25,11 @@ import { IconButton } from "#shared/controls/IconButton.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isInText } from "#shared/lib/keyOwner.ts"
 import { textLanguageHint } from "#shared/lib/textLanguageHint.ts"
-import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
 import { LabelChip } from "#shared/objectDisplay/LabelChip.tsx"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { PathTitle } from "#shared/objectDisplay/TitlePaths.tsx"
 import { propertyOfField } from "../views/scopeFields.ts"
-import { type FixedColumn, isFixedColumn, textWidth } from "../views/viewColumns.ts"
+import { type FixedColumn, isFixedColumn } from "../views/viewColumns.ts"
 import { type RowPick, RowPickBox, useRowPickHandlers } from "./rowPicks.tsx"
 
 interface OpenRightButtonProps {
@@ -87,8 +86,6 @@ interface CellProps {
 interface TableRowProps extends Omit<CellProps, "readOnly"> {
   readonly columns: readonly string[]
   readonly readOnly?: boolean
-  /** Whether the title stays in sight while the other columns are scrolled, and so keeps to its own. */
-  readonly titleStays?: boolean
   readonly pick?: RowPick | undefined
 }
 
@@ -165,21 +162,6 @@ const Cell = ({ column, ...props }: CellProps & { readonly column: string }): Re
   ) : null
 }
 
-/** Longer titles are wider than the narrowest column of titles. */
-const shortTitle = 30
-
-/** How many of the columns after a long title have nothing in this row, and leave their room to it. */
-const columnsForTitle = (columns: readonly string[], cell: Omit<CellProps, "readOnly">): number => {
-  const { object, properties, liveTag } = cell
-  if (textWidth(object.title) <= shortTitle) return 0
-  const filled = columns.findIndex(column => {
-    if (column === "tags") return tagsOf(object).some(liveTag)
-    if (column === "iteration") return iterationDays(object.properties).length > 0
-    return isFixedColumn(column) || ownProperty(object, column, properties)
-  })
-  return filled < 0 ? columns.length : filled
-}
-
 /** Where a press on a row has no other meaning, it opens the object from anywhere on the row. */
 const useRowOpening = (object: ObjectRecord, opens: boolean) =>
   opens
@@ -208,20 +190,11 @@ const pressKeyInCell = (event: KeyboardEvent<HTMLElement>): void => {
 }
 
 export const TableRow = memo(
-  ({
-    object: listed,
-    columns,
-    readOnly = false,
-    titleStays = false,
-    pick,
-    ...cell
-  }: TableRowProps) => {
+  ({ object: listed, columns, readOnly = false, pick, ...cell }: TableRowProps) => {
     const object = useCurrentObject(listed)
     const handlers = useRowPickHandlers(object, pick)
     const opening = useRowOpening(object, readOnly)
     const { description } = object.properties
-    const isPhone = useIsPhoneWidth()
-    const span = isPhone || titleStays ? 0 : columnsForTitle(columns, { object, ...cell })
     return (
       <tr
         data-row={object.id}
@@ -236,7 +209,7 @@ export const TableRow = memo(
             <RowPickBox object={object} pick={pick} />
           </td>
         )}
-        <td colSpan={span ? span + 1 : undefined} className="title-cell">
+        <td className="title-cell">
           <div className="cell">
             {readIcon(object) && <ObjectIcon object={object} />}
             <ObjectLink
@@ -253,7 +226,7 @@ export const TableRow = memo(
             {!readOnly && <OpenRightButton object={object} className="ms-auto" />}
           </div>
         </td>
-        {columns.slice(span).map(column => (
+        {columns.map(column => (
           // A press on its free space leads into the cell, too.
           <td key={column} data-column={column} tabIndex={-1} className="outline-none">
             <div className="cell">

@@ -12,7 +12,7 @@ test("a wide table and the bar below it scroll together", () => {
   act(() =>
     root.render(
       <TableScroller width={2000} titleWidth={200} isPicking={false}>
-        {() => <table />}
+        <table />
       </TableScroller>,
     ),
   )

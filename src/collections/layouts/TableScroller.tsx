@@ -8,8 +8,7 @@ interface TableScrollerProps {
   readonly titleWidth: number
   /** Whether rows are selected. */
   readonly isPicking: boolean
-  /** Gets whether the titles stay in sight while the other columns are scrolled. */
-  readonly children: (titlesStay: boolean) => ReactNode
+  readonly children: ReactNode
 }
 
 /** Titles stay only if they leave this part of the frame to other columns. */
@@ -49,7 +48,7 @@ export const TableScroller = ({ width, titleWidth, isPicking, children }: TableS
         onScroll={lead(table, bar)}
         className="fade-ends overflow-x-auto overflow-y-hidden [scrollbar-width:none]"
       >
-        {children(titlesStay)}
+        {children}
       </div>
       <div
         ref={bar}

@@ -231,10 +231,7 @@ export const useDatabaseView = (
   const visible = useVisibleColumns(view ?? noView, scope ?? allNotesScope, properties)
   const columns = isShown ? visible : []
   const widths = Object.fromEntries(
-    columns.map(column => [
-      column,
-      columnWidth(column, view?.widths, properties, preview.groups, liveTag),
-    ]),
+    columns.map(column => [column, columnWidth(column, view?.widths, properties)]),
   )
   return {
     preview,

@@ -25,7 +25,7 @@ import {
   propertyOfField,
 } from "./scopeFields.ts"
 import type { viewFields } from "./viewFields.ts"
-import { effectiveGroup, type ViewGroup } from "./viewGroups.ts"
+import { effectiveGroup } from "./viewGroups.ts"
 
 type Properties = readonly PropertyDefinition[]
 
@@ -56,7 +56,7 @@ const fixedColumns = {
   },
   tags: {
     field: "tag",
-    width: 166,
+    width: 120,
     atFirst: "always",
     text: (object, { language, titleOf }) => joinItems(tagsOf(object).map(titleOf), language),
   },
@@ -156,30 +156,10 @@ export const defaultColumnWidth = (column: string, properties: Properties): numb
   return clamp(Math.round(longest * 6.5) + 44, 96, 200)
 }
 
-const emptyWidth = 96
-
-/** Tags in the trash aren't shown, nor is one that all rows have. */
-type ShowsTag = (tagId: string) => boolean
-
-/** These values aren't written in the table, so an empty column leaves its room to the titles. */
-const writtenElsewhere: Readonly<
-  Record<string, (object: ObjectRecord, showsTag: ShowsTag) => boolean>
-> = {
-  tags: (object, showsTag) => tagsOf(object).some(showsTag),
-  iteration: ({ properties }) => iterationDays(properties).length > 0,
-}
-
 /** The width that the user has set, or else the first width. */
 export const columnWidth = (
   column: string,
   widths: DatabaseView["widths"],
   properties: Properties,
-  groups: readonly Pick<ViewGroup, "objects">[],
-  showsTag: ShowsTag,
-): number => {
-  if (widths && Object.hasOwn(widths, column)) return widths[column]!
-  const hasValue = writtenElsewhere[column]
-  const isEmpty =
-    hasValue && !groups.some(({ objects }) => objects.some(object => hasValue(object, showsTag)))
-  return isEmpty ? emptyWidth : defaultColumnWidth(column, properties)
-}
+): number =>
+  widths && Object.hasOwn(widths, column) ? widths[column]! : defaultColumnWidth(column, properties)

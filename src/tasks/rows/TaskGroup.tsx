@@ -1,34 +1,12 @@
 import "./taskRows.css"
 import { ChevronRight } from "lucide-react"
 import type { ReactNode } from "react"
-import { devicePref, jsonCodec, setPref, usePref } from "#data/prefs/preference.ts"
-import { useToday } from "#model/dates/useToday.ts"
+import { useUnfolded } from "#core/navigation/tabs/unfolded.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { classNames } from "#shared/lib/classNames.ts"
-import { textOf, textsIn } from "#shared/lib/textOf.ts"
 
 export const taskTones = { danger: "text-danger", warning: "text-warning" } as const
-
-/** The lists that the user has opened, and the day. The next day begins with short lists. */
-const openedPref = devicePref(
-  "plenk-os:day-tasks-opened",
-  jsonCodec(stored => {
-    const { day, lists } = (stored ?? {}) as { day?: unknown; lists?: unknown }
-    return { day: textOf(day), lists: textsIn(lists) }
-  }),
-)
-
-const useOpened = (list: string): [isOpen: boolean, setOpen: (isOpen: boolean) => void] => {
-  const today = useToday()
-  const { day, lists } = usePref(openedPref)
-  const opened = day === today ? lists : []
-  const setOpen = (isOpen: boolean) => {
-    const others = opened.filter(each => each !== list)
-    setPref(openedPref, { day: today, lists: isOpen ? [...others, list] : others })
-  }
-  return [opened.includes(list), setOpen]
-}
 
 const shownAtFirst = 10
 
@@ -65,11 +43,10 @@ export const TaskGroup = ({
   keepEmpty = false,
   folds = false,
 }: TaskGroupProps) => {
-  const [isOpen, setOpen] = useOpened(name)
-  const [isWhole, setWhole] = useOpened(`${name}, all`)
+  const [isOpen, setOpen] = useUnfolded(`tasks:${name}`, false)
+  const [isWhole, setWhole] = useUnfolded(`all tasks:${name}`, false)
   if (!tasks.length && !keepEmpty) return null
-  // A single further task is shown at once, since the row that asks for it would take the same space.
-  const first = isWhole || tasks.length <= shownAtFirst + 1 ? tasks : tasks.slice(0, shownAtFirst)
+  const first = isWhole ? tasks : tasks.slice(0, shownAtFirst)
   const shown = folds && !isOpen ? [] : first
   const hiddenCount = tasks.length - first.length
   const heading = (

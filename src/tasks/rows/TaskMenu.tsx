@@ -207,8 +207,6 @@ interface TaskMenuProps {
   /** Called instead of moving the task to the trash. */
   readonly onDelete?: (() => void) | undefined
   readonly onRename?: (() => void) | undefined
-  readonly onOpenChange?: ((open: boolean) => void) | undefined
-  readonly defaultOpen?: boolean
 }
 
 const TaskMenuItems = ({ task, today, onDelete, onRename }: TaskMenuProps) => {
@@ -264,8 +262,8 @@ const TaskMenuItems = ({ task, today, onDelete, onRename }: TaskMenuProps) => {
   )
 }
 
-const TaskMenu = ({ defaultOpen = false, ...props }: TaskMenuProps) => (
-  <Menu defaultOpen={defaultOpen} {...(props.onOpenChange && { onOpenChange: props.onOpenChange })}>
+const TaskMenu = (props: TaskMenuProps) => (
+  <Menu defaultOpen>
     <MenuTrigger asChild>{props.trigger}</MenuTrigger>
     <MenuContent align="end" className="w-75" returnsToButton={false}>
       <TaskMenuItems {...props} />
@@ -275,28 +273,19 @@ const TaskMenu = ({ defaultOpen = false, ...props }: TaskMenuProps) => (
 
 /**
  * The menu button at the end of a row. With hundreds of rows, the menu itself is drawn only
- * when the pointer comes near.
+ * when the button is pressed.
  */
-export const TaskMenuButton = (props: Omit<TaskMenuProps, "trigger" | "defaultOpen">) => {
-  const [state, setState] = useState<"far" | "near" | "pressed">("far")
+export const TaskMenuButton = (props: Omit<TaskMenuProps, "trigger">) => {
+  const [isPressed, setPressed] = useState(false)
   const label = translate("tasks.menu")
-  if (state === "far") {
+  if (!isPressed) {
     return (
       <button
         type="button"
         aria-label={label}
         aria-haspopup="menu"
         className="task-more"
-        // A finger arrives and presses in one moment, so the simple button must stay until the click.
-        onPointerEnter={({ pointerType }) => pointerType === "mouse" && setState("near")}
-        onPointerDown={event => {
-          if (event.pointerType !== "mouse" || event.button !== 0) return
-          // This button is replaced before the press is over. The element behind it would then
-          // take the focus from the menu.
-          event.preventDefault()
-          setState("pressed")
-        }}
-        onClick={() => setState("pressed")}
+        onClick={() => setPressed(true)}
       >
         <Ellipsis aria-hidden />
       </button>
@@ -307,5 +296,5 @@ export const TaskMenuButton = (props: Omit<TaskMenuProps, "trigger" | "defaultOp
       <Ellipsis aria-hidden />
     </IconButton>
   )
-  return <TaskMenu {...props} defaultOpen={state === "pressed"} trigger={trigger} />
+  return <TaskMenu {...props} trigger={trigger} />
 }

@@ -155,7 +155,7 @@ const closedMarks = (
 }
 
 export const TaskMeta = ({
-  task,
+  task: current,
   today,
   day,
   hideContext,
@@ -165,12 +165,16 @@ export const TaskMeta = ({
   below = false,
   className,
 }: TaskMetaProps) => {
+  // In a line of their own, the chips of a ticked task stay until its note is opened again, or the lines
+  // below would move and the next tick hit another task.
+  const [wasDone] = useState(taskStatusOf(current) === "done")
+  const kept = useRef(current)
+  if (!below || wasDone === (taskStatusOf(current) === "done")) kept.current = current
+  const task = kept.current
   const isDone = useOccurrenceDone(task, day) !== null
   const related = useRelated(task, hideContext)
   const status = taskStatusOf(task)
   const isClosed = isTaskClosed(task)
-  const [wasDone] = useState(status === "done")
-  const hadMarks = useRef(false)
   const rule = isClosed ? null : repeatRuleOf(task)
   const date = isClosed ? null : taskDueDate(task)
   const deadline = isClosed ? null : taskDeadlineOf(task)
@@ -233,12 +237,7 @@ export const TaskMeta = ({
       />
     ),
   ].filter(Boolean)
-  // Ticking down a list must neither add a line to it nor take one away, or the next tick would hit
-  // another task. The time of a tick shows when the note is opened again.
-  const isTicked = below && wasDone !== (status === "done")
-  if (!isTicked) hadMarks.current = marks.length > 0
-  if (isTicked && hadMarks.current && !marks.length) marks.push("\u00a0")
-  if (!marks.length || (isTicked && !hadMarks.current && !related.length && isClosed)) return null
+  if (!marks.length) return null
   return (
     <span data-task-meta="" className={classNames("task-meta", className)}>
       {marks}
