@@ -13,12 +13,10 @@ import type { BlockSpec } from "#model/blocks/block.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { hasBodyContent } from "#model/blocks/treeReading.ts"
-import { textToContent } from "#model/content/contentText.ts"
-import type { InlineNode } from "#model/content/inlineContent.ts"
+import { contentPlainText, textToContent } from "#model/content/contentText.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { type TableCells, tableText, trimTableCells } from "#model/kinds/table.ts"
 import { findBlock, type OutlineState } from "#model/store/outlineState.ts"
-import { domAttributes } from "#shared/lib/domAttributes.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { showErrorToast, showToast } from "#shared/lib/toasts.ts"
@@ -27,6 +25,7 @@ import { pastedHtmlToBlocks } from "../foreign/pastedHtml.ts"
 import { hasWebFormulas } from "../foreign/webFormulas.ts"
 import { blocksToHtml, blocksToHtmlDocument } from "./htmlWriter.ts"
 import { copiedBlockRef } from "./linkLooks.ts"
+import { editorSchema } from "./schema.ts"
 
 type Specs = readonly BlockSpec[]
 
@@ -201,39 +200,42 @@ export const readClipboardBlocks = (
   return specs.length ? { specs: demoteHeadings(specs), native: false } : null
 }
 
-export const specsHaveTable = (specs: Specs): boolean =>
+const specsHaveTable = (specs: Specs): boolean =>
   specs.some(spec => kindHolds(spec.kind, "cells") || specsHaveTable(spec.children ?? []))
 
-export const isMultiBlockSpecs = (specs: Specs): boolean =>
+const isMultiBlockSpecs = (specs: Specs): boolean =>
   specs.length > 1 || Boolean(specs[0]?.children?.length)
 
-/**
- * Whether the HTML has the line ends of the plain text. Preformatted HTML only counts if it is marked as
- * code, since letters and whole files can be preformatted, too.
- */
-export const htmlHasLines = ([spec]: Specs, html: string): boolean => {
-  const isLineEnd = (node: InlineNode) =>
-    node.type === "hardBreak" || (node.type === "text" && node.text.includes("\n"))
-  const isCode = kindHolds(spec?.kind, "code")
-  return (
-    Boolean(spec?.content.some(isLineEnd)) &&
-    (!isCode || /<code\b/i.test(html) || !/<pre\b/i.test(html))
-  )
-}
+const hasLines = (specs: Specs): boolean =>
+  isMultiBlockSpecs(specs) || specs.some(({ content }) => contentPlainText(content).includes("\n"))
 
-/** The blocks in the HTML, if it says more than the blocks that were already read from other types. */
+/**
+ * The blocks of a copied page. Null for our own blocks and tables in Markdown, which are exact, and if only the
+ * plain text has several lines: it can also have more words.
+ */
 export const htmlClipboardSpecs = (
   data: DataTransfer,
   read: ClipboardBlocks | null,
   schema: Schema,
   options: ClipboardReadOptions = {},
 ): Specs | null => {
-  // A table in Markdown is exact.
   if (read && (read.native || (!read.tabbed && specsHaveTable(read.specs)))) return null
   const html = data.getData("text/html")
   const specs = pastedHtmlToBlocks(html, data.getData("text/plain"), schema, options)
-  if (!specs || isMultiBlockSpecs(specs) || !read || !isMultiBlockSpecs(read.specs)) return specs
-  // If only the plain text has several lines, it can also have more words.
-  const saysMore = html.includes(domAttributes.wikiLink) || hasWebFormulas(html)
-  return saysMore || htmlHasLines(specs, html) ? specs : null
+  // The plain text of a formula has a line for each sign.
+  const isWhole = !read || !isMultiBlockSpecs(read.specs) || hasWebFormulas(html)
+  return specs && (isWhole || hasLines(specs)) ? specs : null
+}
+
+/**
+ * The blocks on the clipboard. What is copied from a page, a mail or a word processor arrives as it is shown there,
+ * line by line. Only a text without a page is read as Markdown.
+ */
+export const readPastedBlocks = (
+  data: DataTransfer,
+  options: ClipboardReadOptions,
+): ClipboardBlocks | null => {
+  const read = readClipboardBlocks(data, { ...options, cut: true })
+  const specs = htmlClipboardSpecs(data, read, editorSchema, options)
+  return specs ? { specs, native: false } : read
 }

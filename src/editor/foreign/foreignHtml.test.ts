@@ -85,7 +85,7 @@ test("lists, headings and code arrive as what they were", () => {
     [
       "a web page",
       `<main><div><h1>A</h1><h3>B</h3></div><p>x ${link}<br>y</p><blockquote><p>q</p><p>r</p></blockquote><pre><code class="hljs language-ts">a\n<b>b</b>\n</code></pre><hr><p> </p></main>`,
-      ["h2: A", "h4: B", `x ${written}⏎y`, "quote: q⏎r", "code: a⏎b", "divider: "],
+      ["h2: A", "h4: B", `x ${written}`, "y", "quote: q⏎r", "code: a⏎b", "divider: "],
     ],
     [
       "a code editor",
@@ -130,12 +130,12 @@ test("lists, headings and code arrive as what they were", () => {
     [
       "a list of links",
       '<p>a</p><a href="https://e.com/" style="display: block;">e</a><a href="https://e.com/" style="display: block;"><span style="display: block;">e</span>f</a>',
-      ["a", written, `${written}⏎[f](https://e.com/)`],
+      ["a", written, written, "[f](https://e.com/)"],
     ],
     [
       "posts",
       `<div style="white-space: pre-wrap;">a ${link}\n  b</div><div style="white-space: normal;">c\nd</div>`,
-      [`a ${written}⏎  b`, "c d"],
+      [`a ${written}`, "  b", "c d"],
     ],
     [
       "boxes side by side",
@@ -155,14 +155,14 @@ test("lists, headings and code arrive as what they were", () => {
     [
       "a post with a card below its text",
       `<div style="white-space: pre-wrap;">a\nb ${link}\nc<div>card</div></div>`,
-      [`a⏎b ${written}⏎c`, "card"],
+      ["a", `b ${written}`, "c", "card"],
     ],
     [
       "lines that only browsers know",
       `<center>a</center>b<nav>c</nav>${link}<details><summary>d</summary>e</details>f`,
-      ["a", "b", "c", written, "d⏎e", "f"],
+      ["a", "b", "c", written, "d", "e", "f"],
     ],
-    ["terms", `<dl><dt>a</dt><dt>b</dt><dd>c ${link}</dd></dl>`, [`a⏎b⏎c ${written}`]],
+    ["terms", `<dl><dt>a</dt><dt>b</dt><dd>c ${link}</dd></dl>`, ["a", "b", `c ${written}`]],
     ["a link around a card", `<a href="https://e.com/"><div>a</div></a>`, ["[a](https://e.com/)"]],
     [
       "a row of this application",
@@ -251,9 +251,7 @@ test("lists of word processors keep their levels and lose their marks", () => {
   expect(read(named.join(""))).toEqual(["一、a", "-（一）b", "a) c", "-numbered: d"])
   expect(read("<ul><li>a</li><li>b</li></ul>", "\t•\ta\n\t•\tb")).toEqual(["a", "b"])
   expect(read("<p>a <b>b</b></p><p>c</p>", "a b\n\nc")).toEqual(["a **b**", "c"])
-  // Both say the same, and our Markdown is exact.
-  expect(read("<ul><li>☐ a</li></ul>", "- [ ] a")).toEqual([])
-  // But typed numbers and dashes are no Markdown.
+  // Typed numbers and dashes are no Markdown.
   const typed = "<div><b>1. a</b></div><div>- b</div><div><b>2.&nbsp;c</b></div>"
   expect(read(typed, "1. a\n- b\n2. c")).toEqual(["**1. a**", "- b", "**2. c**"])
 })
@@ -312,7 +310,7 @@ test("tables keep their grid within the limits of a paste", () => {
       ["table: a\nb|c"],
     ],
     ["<table><caption>a</caption><tr><td>b</td></tr></table>", ["a", "b"]],
-    ["<p>x</p><table><tr><td> </td></tr></table>", []],
+    ["<p>x</p><table><tr><td> </td></tr></table>", ["x"]],
   ]
   for (const [html, expected] of cases) expect(read(html), html).toEqual(expected)
   const row = (columns: number) => `<tr>${"<td>a</td>".repeat(columns)}</tr>`
@@ -382,7 +380,7 @@ test.each([
   expect(clipboardHasFiles(clipboard)).toBe(isFiles)
 })
 
-test("the flavour that says most is read", () => {
+test("a page is read as it shows its text, if that is all of the text", () => {
   const table = "<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>"
   const specs = (text: string, html: string) => {
     const clipboard = fakeClipboard({ "text/plain": text, "text/html": html })
@@ -402,11 +400,9 @@ test("the flavour that says most is read", () => {
   ])
   expect(specs("# a\n- b", "<pre># a\n- b</pre>")).toEqual([])
   expect(specs("a b", "<p>a</p><p>b</p>")).toEqual(["a", "b"])
-  expect(specs("a b", "<div>a<br>b</div>")).toEqual(["a⏎b"])
-  expect(specs("a b", "<p>a b</p>")).toEqual([])
-  expect(specs("a", "<p>a<br></p><p>&nbsp;</p><br>")).toEqual([])
-  expect(specs("a b", "<span>a b</span><div><br></div><br>")).toEqual([])
-  expect(specs("a\nb", "<div>a</div><div>b</div>")).toEqual([])
+  expect(specs("a b", "<div>a<br>b</div>")).toEqual(["a", "b"])
+  expect(specs("a", "<p>a<br></p><p>&nbsp;</p><br>")).toEqual(["a"])
+  expect(specs("a b", "<span>a b</span><div><br></div><br>")).toEqual(["a b"])
   expect(specs("a e Ann’s desk", `a ${link}<img alt="Ann’s desk">`)).toEqual([`a ${written}`])
 })
 

@@ -113,10 +113,6 @@ const markCode = (root: Element): void => {
 
 const shifted = "sup, sub, [style*='vertical-align']"
 
-/** Whether the HTML may have raised or lowered signs. */
-export const hasShiftedSigns = (html: string): boolean =>
-  /<su[bp]\b|vertical-align: ?su[bp]/i.test(html)
-
 const keepShifted = (root: Element): void => {
   for (const element of root.querySelectorAll<HTMLElement>(shifted)) {
     const align = element.style.verticalAlign || element.localName

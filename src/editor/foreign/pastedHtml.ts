@@ -7,7 +7,8 @@ import { type BlockKind, headingKinds, kindHolds } from "#model/blocks/blockKind
 import { demoteHeadings } from "#model/blocks/blockSpecs.ts"
 import { resolveCodeLanguage } from "#model/blocks/codeLanguages.ts"
 import { beforeText, type MarkedSpec, withListNumbers } from "#model/blocks/listNumbers.ts"
-import { textToContent } from "#model/content/contentText.ts"
+import { contentPlainText, textToContent } from "#model/content/contentText.ts"
+import type { InlineNode } from "#model/content/inlineContent.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { clamp } from "#shared/lib/clamp.ts"
 import { attributeSelector, domAttributes } from "#shared/lib/domAttributes.ts"
@@ -20,8 +21,8 @@ import {
   tableRows,
   withoutListMarks,
 } from "./foreignTables.ts"
-import { hasShiftedSigns, isBlank, isText, readLooks } from "./pageLooks.ts"
-import { hasWebFormulas, restoreFormulas } from "./webFormulas.ts"
+import { isBlank, isText, readLooks } from "./pageLooks.ts"
+import { restoreFormulas } from "./webFormulas.ts"
 import { pictureTag, placePictures, restoreEmoji } from "./webPictures.ts"
 
 /** The attribute for the number that a page shows before an item of a list. */
@@ -157,9 +158,6 @@ export const parseClipboardHtml = (html: string, text: string): Element | null =
   return body
 }
 
-const hasFilledCell = (element: Element): boolean =>
-  [...element.querySelectorAll("td, th")].some(cell => !isBlank(cell))
-
 // Blocks
 
 const blockTags = new Set(
@@ -239,7 +237,7 @@ class HtmlBlockReader {
       // The paragraph stays in its place, since an element around it can say how to read its blanks.
       first.parentNode!.insertBefore(paragraph, first)
       for (const node of line) paragraph.appendChild(node)
-      if (!isBlank(paragraph)) specs.push(this.#paragraph(paragraph))
+      for (const spec of this.#readLines(paragraph)) specs.push(spec)
       line = []
     }
     for (const node of nodes) {
@@ -258,9 +256,18 @@ class HtmlBlockReader {
     return specs
   }
 
-  #paragraph(element: Element, kind?: BlockKind): MarkedSpec {
-    const content = htmlFragmentToContent(element, this.#schema)
-    return kind ? { content, kind } : { content }
+  #paragraph(element: Element, kind: BlockKind): MarkedSpec {
+    return { content: htmlFragmentToContent(element, this.#schema), kind }
+  }
+
+  /** Each line that the page shows becomes a line, as those of a plain text do. */
+  #readLines(element: Element): MarkedSpec[] {
+    const lines: InlineNode[][] = [[]]
+    for (const node of htmlFragmentToContent(element, this.#schema)) {
+      if (node.type === "hardBreak") lines.push([])
+      else lines.at(-1)!.push(node)
+    }
+    return lines.filter(line => contentPlainText(line).trim()).map(content => ({ content }))
   }
 
   /** Whether an inline element stands around whole paragraphs, as some applications write it. */
@@ -281,7 +288,9 @@ class HtmlBlockReader {
     }
     const isGroup = groupTags.has(tag) && this.#aroundBlocks.has(element)
     if (isGroup || this.#aroundTables.has(element)) return this.readNodes([...element.childNodes])
-    return isBlank(element) ? [] : [this.#paragraph(element, kindByTag[tag])]
+    const kind = kindByTag[tag]
+    if (!kind) return this.#readLines(element)
+    return isBlank(element) ? [] : [this.#paragraph(element, kind)]
   }
 
   #readTable(table: Element): MarkedSpec[] {
@@ -359,67 +368,30 @@ const readCode = (pre: Element): BlockSpec => {
   }
 }
 
-/** Elements whose meaning is lost in the plain text of a page or a mail. */
-const structure = "h1, h2, h3, h4, h5, h6, li, blockquote, strong, em, i, u, s, del, mark"
-const docsText = "[id^='docs-internal-guid']"
-
-/** Chats and this application copy Markdown as plain text, in which nothing is lost. */
-const markdownSigns = /^ *(?:(?:[-*+]|\d+[.)]|#{1,6}|>) |```)|\*\*\S/
-
-/** Whether the plain text has Markdown, and not just numbers and dashes that somebody typed in the page or mail. */
-const hasMarkdown = (root: Element, text: string): boolean => {
-  const signed = text.split("\n").filter(line => markdownSigns.test(line))
-  if (!signed.length || root.querySelector("li")) return signed.length > 0
-  const shown = root.textContent!.replace(/\s/g, "")
-  let at = 0
-  return signed.some(line => {
-    const words = line.replace(/\s/g, "")
-    const found = shown.indexOf(words, at)
-    at = found + words.length
-    return found < 0
-  })
-}
-
-const hasStructure = (root: Element, text: string): boolean =>
-  root.querySelector(`${structure}, ${docsText}, b:not([style*='font-weight'])`) !== null &&
-  !hasMarkdown(root, text)
-
-/** Whether lines could have been joined in the plain text, as some phones and mail programs do it. */
-const mayBeJoined = (html: string, text: string): boolean =>
-  !/[\n\r]/.test(text.trim()) && /<(?:p|div|br)\b/i.test(html) && !/display: ?inline/i.test(html)
-
-const hasLines = ([first, ...others]: readonly BlockSpec[]): boolean =>
-  others.length > 0 || Boolean(first?.content.some(node => node.type === "hardBreak"))
-
 interface HtmlReadOptions {
   readonly bullets?: boolean
   /** See `withListNumbers`. */
   readonly firstNumber?: number | null | undefined
 }
 
-/** The blocks in the HTML. Null if it says no more than the plain text. */
+/** Letters and whole files can be preformatted, too. Only what a page marks as code is code. */
+const isPlainText = (root: Element): boolean => {
+  const pre = root.querySelector("pre")
+  const isAll = pre?.textContent.trim() === root.textContent.trim()
+  return isAll && !root.querySelector("code")
+}
+
+/** The blocks of a page, with the lines and the formatting that they have there. Null if it has none. */
 export const pastedHtmlToBlocks = (
   html: string,
   text: string,
   schema: Schema,
   { bullets = false, firstNumber }: HtmlReadOptions = {},
 ): readonly BlockSpec[] | null => {
-  const hasSigns = hasWebFormulas(html) || hasShiftedSigns(html)
-  const mayHaveMore =
-    /<(?:a|t[dh]|h[1-6]|li|blockquote|code|img|b|strong|em|i|u|s|del|mark)\b|data-wiki-link|mso-?list|white-space: pre;/i
-  const isJoined = mayBeJoined(html, text)
-  if (!hasSigns && !isJoined && !mayHaveMore.test(html)) return null
   const root = parseClipboardHtml(html, text)
-  if (!root) return null
-  const hasLinks = root.querySelector(`a[href], ${attributeSelector("wikiLink")}`)
+  if (!root || isPlainText(root)) return null
   placePictures(root)
-  const hasPictures = root.querySelector(pictureTag)
-  // Read as Markdown, code would lose indentation, underscores and comments.
-  const hasCode = root.querySelector("pre code")
-  const saysMore = hasSigns || hasLinks || hasPictures || hasCode || hasFilledCell(root)
-  const isRich = saysMore || hasStructure(root, text)
-  if (!isRich && !isJoined) return null
   const reader = new HtmlBlockReader(root, schema, bullets)
   const specs = withListNumbers(reader.readNodes([...root.childNodes]), firstNumber)
-  return specs.length && (isRich || hasLines(specs)) ? demoteHeadings(specs) : null
+  return specs.length ? demoteHeadings(specs) : null
 }

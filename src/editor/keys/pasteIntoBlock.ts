@@ -4,7 +4,7 @@ import type { EditorState } from "prosemirror-state"
 import type { EditorView } from "prosemirror-view"
 import { flushSync } from "react-dom"
 import { importFiles, mediaTarget } from "#data/assets/importFiles.ts"
-import { type NoteLayout, paneNoteLayout } from "#data/objects/noteLayouts.ts"
+import { paneNoteLayout } from "#data/objects/noteLayouts.ts"
 import { hasPrintedBullets } from "#exchange/markdown/pastedMarkdown.ts"
 import type { Block, BlockSpec } from "#model/blocks/block.ts"
 import { kindHolds } from "#model/blocks/blockKinds.ts"
@@ -25,14 +25,9 @@ import {
 import { domAttributes } from "#shared/lib/domAttributes.ts"
 import {
   blocksFlavor,
-  type ClipboardBlocks,
-  htmlClipboardSpecs,
-  htmlHasLines,
-  isMultiBlockSpecs,
   pastedBlocks,
   pastedCells,
-  readClipboardBlocks,
-  specsHaveTable,
+  readPastedBlocks,
 } from "../content/blockClipboard.ts"
 import { clipboardHasFiles } from "../content/clipboardFiles.ts"
 import { editorSchema } from "../content/schema.ts"
@@ -42,7 +37,6 @@ import {
   showTablePasteCut,
 } from "../foreign/foreignTables.ts"
 import { parseClipboardHtml } from "../foreign/pastedHtml.ts"
-import { hasWebFormulas } from "../foreign/webFormulas.ts"
 import { openLinkMenu } from "../menus/suggestState.ts"
 import { readDomSelection } from "../surface/caret.ts"
 import { contentBetween, holdsCode, textEnd } from "../surface/editorText.ts"
@@ -120,27 +114,6 @@ const numberAtCaret = (
   if (!isContentEmpty(before) || (kind && kind !== "numbered")) return null
   const number = listNumber(tree, id)
   return kind && !text.startsWith(`${number}.`) ? 1 : number
-}
-
-/** The blocks on the clipboard, read from the format that says the most. */
-const readBlocks = (
-  clipboard: DataTransfer,
-  layout: NoteLayout,
-  firstNumber?: number | null,
-): ClipboardBlocks | null => {
-  const options = { bullets: layout === "document", firstNumber }
-  const read = readClipboardBlocks(clipboard, { ...options, cut: true })
-  const html = htmlClipboardSpecs(clipboard, read, editorSchema, options)
-  const saysMore =
-    html &&
-    (isMultiBlockSpecs(html) ||
-      specsHaveTable(html) ||
-      html[0]!.kind === "image" ||
-      // The HTML also has links, and code that isn't Markdown.
-      htmlHasLines(html, clipboard.getData("text/html")) ||
-      hasWebFormulas(clipboard.getData("text/html")) ||
-      clipboard.getData("text/html").includes(domAttributes.wikiLink))
-  return saysMore ? { specs: html, native: false } : read
 }
 
 /** Whether the blocks are lines that fit into one quote. */
@@ -221,7 +194,8 @@ export const pasteIntoBlock = (
   const { from, to } = state.selection
   const before = contentBetween(state, 1, from)
   const firstNumber = pane && block && numberAtCaret(pane, block, before, text)
-  const read = readBlocks(clipboard, paneNoteLayout(currentPane(outline)), firstNumber)
+  const bullets = paneNoteLayout(currentPane(outline)) === "document"
+  const read = readPastedBlocks(clipboard, { bullets, firstNumber })
   if (!read) return pasteInline(view, state, clipboard)
   const blocks = resolvePastedLinks(pastedBlocks(read, outline.trees))
   if (joiningKinds.includes(block?.kind) && blocks.length > 1 && areLines(blocks)) {

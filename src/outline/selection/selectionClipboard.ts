@@ -5,15 +5,12 @@ import { markdownLookups } from "#data/objects/findObjects.ts"
 import { noteLayoutOf } from "#data/objects/noteLayouts.ts"
 import { loadRefBlocks } from "#data/store/refBlocks.ts"
 import {
-  type ClipboardBlocks,
-  htmlClipboardSpecs,
   issueCutToken,
   pastedBlocks,
-  readClipboardBlocks,
+  readPastedBlocks,
   writeBlocksToClipboard,
 } from "#editor/content/blockClipboard.ts"
 import { clipboardHasFiles } from "#editor/content/clipboardFiles.ts"
-import { editorSchema } from "#editor/content/schema.ts"
 import { resolvePastedLinks } from "#editor/keys/pasteInline.ts"
 import { goOnBehindSelected } from "#editor/nextWord/unchosenLines.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
@@ -74,15 +71,6 @@ export const cutSelected = (selected: SelectedBlocks, clipboard: DataTransfer): 
   deleteSelected(selected)
 }
 
-const readBlocks = (
-  clipboard: DataTransfer,
-  options: { readonly bullets: boolean; readonly firstNumber: number },
-): ClipboardBlocks | null => {
-  const read = readClipboardBlocks(clipboard, { ...options, cut: true })
-  const html = htmlClipboardSpecs(clipboard, read, editorSchema, options)
-  return html?.length ? { specs: html, native: false } : read
-}
-
 /**
  * Inserts the content of the clipboard below the selected blocks. False if it contains nothing that
  * could become a block.
@@ -99,7 +87,7 @@ export const pasteAfterSelected = (
   const afterId = topLevelBlocks(pane.tree, ids).at(-1)!
   const isInList = pane.tree.blocks.get(afterId)?.kind === "numbered"
   const firstNumber = isInList ? listNumber(pane.tree, afterId) + 1 : 1
-  const read = readBlocks(clipboard, { bullets: isDocument(pane), firstNumber })
+  const read = readPastedBlocks(clipboard, { bullets: isDocument(pane), firstNumber })
   if (!read) return false
   const blocks = resolvePastedLinks(pastedBlocks(read, outlineStore.getState().trees))
   flushSync(() => dispatchAndSelect({ type: "insertAfter", afterId, blocks }, pane.pane))
