@@ -216,6 +216,12 @@ test.each<readonly [before: string, key: string, undone: string, again: string]>
   else expect(editor.draw()).toBe(again)
 })
 
+test("an Enter or blank directly behind a divider's sign leaves nothing behind", () => {
+  const editor = new FakeEditor("--|")
+  for (const key of ["-", "Enter", "Enter"]) press(editor, key)
+  expect(editor.draw()).toBe("divider:\n\n|")
+})
+
 test("Enter links an address, and one undo only removes the link", () => {
   const editor = new FakeEditor("see https://e.com|")
   press(editor, "Enter")

@@ -47,7 +47,7 @@ import {
 } from "./keyPress.ts"
 import { beginLineBeyond, edgeLine, lineBeside } from "./neighbourLines.ts"
 import { turnPage } from "./turnPage.ts"
-import { applyPrefix, isNeedlessBlank, makeCode, makeDivider } from "./typedSigns.ts"
+import { applyPrefix, endSign, makeCode, makeDivider } from "./typedSigns.ts"
 import { undoRedo } from "./undoRedoKey.ts"
 
 // Conditions
@@ -318,7 +318,7 @@ const blanks = [" ", "\u00a0"]
 /** Not for captions, which can't become lists or lines. */
 const markdownRules: readonly KeyRule[] = [
   { key: blanks, held: "shift", do: applyPrefix },
-  { key: blanks, held: "shift", do: isNeedlessBlank },
+  { key: [...blanks, "Enter"], held: "shift", do: endSign },
   { key: ["-", "*"], held: "shift", at: "end", do: makeDivider },
 ]
 

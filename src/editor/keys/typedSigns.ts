@@ -58,12 +58,14 @@ const beginsList = (press: KeyPress, sign: string): boolean => {
 }
 
 /**
- * A blank behind a sign that has changed the block already, as many type one behind "---". It would stand at the
- * start of the text.
+ * Takes one blank or Enter directly behind a sign that has changed the block already, as many type it behind "---".
+ * It would begin the text, or leave an empty line.
  */
-export const isNeedlessBlank = ({ atStart }: KeyPress): boolean => {
+export const endSign = ({ atStart }: KeyPress): boolean => {
   const newest = outlineStore.getState().undoStack.at(-1)
-  return atStart && newest !== undefined && newest.changes === lastConversion?.changes
+  const isBehind = atStart && newest !== undefined && newest.changes === lastConversion?.changes
+  if (isBehind) lastConversion = undefined
+  return isBehind
 }
 
 /** The language of a fence, or null for texts such as "···and then". */
