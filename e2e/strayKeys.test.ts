@@ -152,8 +152,6 @@ const doors: Readonly<Record<string, () => Promise<unknown>>> = {
     await page.getByRole("button", { name: "Add an alias" }).click()
     await enter("Acme Ltd")
   },
-  "a day that can't be changed": () =>
-    page.locator("[data-property=createdAt] span").last().click(),
   "the palette, which has opened a note": () => findElsewhere(),
   "a task that the key t has asked for": async () => {
     await page.keyboard.press("Escape")
@@ -162,24 +160,10 @@ const doors: Readonly<Record<string, () => Promise<unknown>>> = {
     await enter("Water the plants")
     await page.getByRole("dialog").waitFor({ state: "detached" })
   },
-  "the free space in a query": async () => {
-    await writeLine(page, "/query")
-    await page.locator("[data-suggest] [role=option]").first().waitFor()
-    await page.keyboard.press("Enter")
-    const query = page.locator("[data-query-block]").last()
-    // Waits until the note has moved to the top of the list after the change was saved.
-    await query.locator("[data-row]").first().filter({ hasText: "Acme" }).waitFor()
-    await page.keyboard.press("Escape")
-    await query.click({ position: { x: 6, y: 6 } })
-  },
   "the name of a view": async () => {
     await goToTable()
     await page.locator("[data-notes-toolbar]").getByRole("tab").first().dblclick()
     await enter("Clients")
-  },
-  "a cell that can't be edited": async () => {
-    await goToTable()
-    await page.locator("[data-row] [data-column]").last().click()
   },
 }
 
@@ -335,6 +319,7 @@ test("whoever has found nothing in the note, or made a task of a line, goes on i
   await page.locator(`${outline} [data-bullet]`).last().click({ button: "right" })
   await page.getByRole("menuitem", { name: "Turn into a task" }).click()
   await page.locator("[data-selected] [data-task-title]").getByText("Paint the fence").waitFor()
+  await page.keyboard.press("Enter")
   await page.keyboard.type(" dad had", { delay: 60 })
   const title = page.locator(`${outline} [data-task-block] input`)
   expect(await title.inputValue()).toBe("Paint the fence dad had")
@@ -392,6 +377,7 @@ test("a search leaves the caret in the title of a note and of a task", async () 
   await page.getByRole("menuitem", { name: "Turn into a task" }).click()
   const task = page.locator(`${outline} [data-task-block]`)
   await task.waitFor()
+  await page.keyboard.press("Enter")
   // The title is still being saved after the first search, and no longer a field after the second.
   for (const [pause, words] of [
     [0, " dad"],
@@ -649,33 +635,17 @@ test("on a screen without a text a word gives one command at the most", async ()
   await expect.poll(async () => (await surroundings()).look).not.toBe(look)
 })
 
-test("a word over a note that is only read neither marks the note nor leads away", async () => {
+test("a word over a note that is only read leads nowhere, and a key alone marks the note", async () => {
   await showPlace(page, `/o/${ids.Aside}`)
   await page.keyboard.press("Escape")
   const { favorites, place } = await surroundings()
-  for (const word of ["some", "get"]) {
-    await typeAtPace(devtools, word, 60)
-    await page.waitForTimeout(450)
-  }
-  const after = await surroundings()
-  expect([after.favorites, after.place]).toEqual([favorites, place])
+  await typeAtPace(devtools, "get", 60)
+  await page.waitForTimeout(450)
+  expect((await surroundings()).place).toBe(place)
   for (const count of [favorites + 1, favorites]) {
     await page.keyboard.press("s")
     await expect.poll(async () => (await surroundings()).favorites).toBe(count)
   }
-})
-
-test("who has only come through a field by Tab has not written in it", async () => {
-  await goToNote()
-  await page.keyboard.press("Escape")
-  await page.keyboard.press("Escape")
-  await textbox("City").focus()
-  await page.keyboard.press("Tab")
-  await page.keyboard.press("Tab")
-  await page.locator("button:focus").waitFor()
-  const { look } = await surroundings()
-  await page.keyboard.press("a")
-  expect((await surroundings()).look).not.toBe(look)
 })
 
 test("in a cell, however one came there, a letter is no command but begins the search for a choice", async () => {

@@ -25,6 +25,7 @@ import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { findStore, stepFind } from "#outline/find/findState.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { enterOutline } from "#outline/selection/selectionKeys.ts"
+import { opensField, runUnlessWord } from "#outline/selection/wordOrCommand.ts"
 import { followKeyboardFocus } from "#shared/controls/focusPlace.ts"
 import {
   attributeSelector,
@@ -41,7 +42,7 @@ import { pause } from "#shared/lib/pause.ts"
 import { desktopBridge, desktopHistoryStep, inDesktopShell } from "#shared/lib/platform.ts"
 import { takeFirstKeys } from "../startup/firstKeys.ts"
 import { commands, isAppCommand, popupsAboveFind, runOrTell, subjectInView } from "./commands.ts"
-import { holdBackStrayKeys, opensField } from "./strayKeys.ts"
+import { holdBackStrayKeys } from "./strayKeys.ts"
 
 // The outline for which a key is meant while none has the focus
 
@@ -124,7 +125,9 @@ const twoKeys: Step = event => {
   const pane = paneOfKey(event.target)
   const scope = outlineStore.getState().panes.get(pane)?.scope ?? ""
   const id = sequences.press(event, [location.hash, pane, scope].join(":"))
-  return id !== null && isAppCommand(id) && commands[id].run(subjectInView()) !== false
+  return (
+    id !== null && isAppCommand(id) && runUnlessWord(id, () => commands[id].run(subjectInView()))
+  )
 }
 
 const singleKeys: Step = event => {
@@ -134,7 +137,7 @@ const singleKeys: Step = event => {
   const { selection } = outlineStore.getState()
   const isSeen = selection !== null && isPaneDrawn(selection.pane)
   if (isSeen && singleKeyShortcutId(event, "selection")) return false
-  return runOrTell(id, subjectInView(drawnPane(event)))
+  return runUnlessWord(id, () => runOrTell(id, subjectInView(drawnPane(event))))
 }
 
 const outlineCommands: Step = event => {

@@ -6,7 +6,6 @@ import { navigateToHref, navigateToObject } from "#core/navigation/routes/router
 import { searchQuery } from "#core/navigation/routes/routes.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
 import { liveObjects } from "#data/objects/findObjects.ts"
-import { isTextKey } from "#editor/nextWord/letters.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
@@ -24,6 +23,7 @@ import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { KeyHint, KeyHints } from "#shared/controls/KeyHints.tsx"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
+import { isCharacter } from "#shared/lib/pressedKey.ts"
 import { usePaletteBlockHits } from "./blockHits.ts"
 import { creationCommands, creationId, moreClassesId, otherClasses } from "./creationCommands.ts"
 import {
@@ -148,7 +148,7 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
     const wasWaiting = isEarly && waitingEnter.current === query
     waitingEnter.current = null
     // Whoever types on means a new note. This letter is the first one in it.
-    if (wasWaiting && !isReading && !isForAll && (isComposed || isTextKey(event.key))) takeFirst()
+    if (wasWaiting && !isReading && !isForAll && (isComposed || isCharacter(event.key))) takeFirst()
     if (event.key !== "Enter" || isComposed) return
     const isWaiting = isEarly && value === first
     if (!isForAll && !isWaiting) return

@@ -27,7 +27,6 @@ import {
 import { runOutlineCommand } from "#outline/state/outlineCommandsPort.ts"
 import { isMacPlatform } from "#shared/lib/platform.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
-import { selectLeftLine } from "../nextWord/unchosenLines.ts"
 import { columnOf, isCaretOnEdgeLine } from "../surface/caret.ts"
 import { contentBetween, textEnd } from "../surface/editorText.ts"
 import { breakLine, dispatchConversion, linkAddressAtCaret } from "../surface/inputRules.ts"
@@ -118,7 +117,7 @@ const runCommand = (press: KeyPress): boolean => {
 const selectAll = ({ id, pane, state, cell }: KeyPress): boolean => {
   const { from, to } = state.selection
   if (cell || from > 1 || to < textEnd(state.doc)) return false
-  setSelection(subtreeSelection(pane.tree, id, pane.scope))
+  setSelection({ ...subtreeSelection(pane.tree, id, pane.scope), word: "inPlace" })
   return true
 }
 
@@ -214,7 +213,7 @@ const caretInLine = (press: KeyPress): CaretRequest => ({
 const leaveLine = (press: KeyPress): boolean => {
   if (!isOnEdgeLine(press)) return false
   if (!press.shift) return enterNeighbour(press, caretInLine(press))
-  selectBlock(press)
+  setSelection({ anchor: press.id, head: press.id, word: "inPlace" })
   return true
 }
 
@@ -322,12 +321,18 @@ const markdownRules: readonly KeyRule[] = [
   { key: ["-", "*"], held: "shift", at: "end", do: makeDivider },
 ]
 
+/** Single letters are commands for the line then, but a word goes on at its caret. */
+const selectLeftLine = (press: KeyPress): void => {
+  const { id, pane } = press
+  setSelection({ anchor: id, head: id, word: { pane: pane.pane, ...caretOf(press) } })
+}
+
 /** The rules for table cells. They include all keys, since rules for blocks don't apply there. */
 const cellRules: readonly KeyRule[] = [
   { key: ["ArrowUp", "ArrowDown"], held: "none", do: leaveCell },
   { key: "ArrowLeft", at: "start", do: enterCellBeside },
   { key: "ArrowRight", at: "end", do: enterCellBeside },
-  { key: "Escape", do: ({ id }) => selectLeftLine(id) },
+  { key: "Escape", do: selectLeftLine },
   {
     key: "Enter",
     do: press => (press.mod ? leaveMedia(press) : breakLine(press.view, press.state.tr)),
@@ -360,7 +365,7 @@ const outlineRules: readonly KeyRule[] = [
   { key: "ArrowLeft", at: "start", do: enterLineBeside },
   { key: "ArrowRight", held: "none", at: "end", do: leaveInlineCode },
   { key: "ArrowRight", at: "end", do: enterLineBeside },
-  { key: "Escape", do: ({ id }) => selectLeftLine(id) },
+  { key: "Escape", do: selectLeftLine },
 ]
 
 const rulesOfKind = ({ kind, cell }: KeyPress): readonly KeyRule[] => {

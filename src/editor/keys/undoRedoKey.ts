@@ -22,7 +22,6 @@ import { attributeSelector, readAttribute } from "#shared/lib/domAttributes.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { diffMaps } from "#shared/lib/persistentMap.ts"
 import { showToast } from "#shared/lib/toasts.ts"
-import { goOnBehindSelected } from "../nextWord/unchosenLines.ts"
 
 interface TreeChange {
   readonly before: BlockTree | undefined
@@ -148,9 +147,7 @@ const tellOfUnseen = (step: typeof undo, notice: MessageKey) => (press?: Press) 
     tell(notice, parseTreeKey(key).objectId, changedBlock(change))
     resumeWriting(caret)
   }
-  const { selection } = outlineStore.getState()
   step({ onTaken, sees, isHeld: press?.event.repeat, isMeant: press?.isMeant })
-  if (outlineStore.getState().selection !== selection) goOnBehindSelected()
 }
 
 export const undoRedo = {

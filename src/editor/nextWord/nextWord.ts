@@ -3,7 +3,6 @@
  * has the focus, or a line that is about to come (`comingCaret.ts`), which draws its caret into the page until
  * it is there. Where no caret stands, single letters are commands (`letters.ts`).
  */
-import { type Letters, lettersAfter, noLetters, type PressedKey } from "./letters.ts"
 
 /**
  * A caret that has come by itself, such as that of today's page, only waits: the next deed elsewhere shows that
@@ -13,44 +12,36 @@ let isWaiting = false
 
 export const isCaretWaiting = (): boolean => isWaiting
 
-let letters: Letters = noLetters
-let isCommand = false
+type Deed = "text" | "command" | "other"
 
-export const currentLetters = (): Letters => letters
+let lastDeed: Deed = "other"
 
 /**
  * Whether the last deed was a single key, like X, which closes a tab. Such keys lead to no caret: it would
  * take the next one as text.
  */
-export const isAfterCommand = (): boolean => isCommand
+export const isAfterCommand = (): boolean => lastDeed === "command"
+
+/** Whether the last deed was a key in a text, which may be closed by now. */
+export const isAfterText = (): boolean => lastDeed === "text"
 
 /** Must be called for every press, also in menus, and when the browser itself leads to a page, as by Back. */
 export const endCommand = (): void => {
-  isCommand = false
+  lastDeed = "other"
 }
 
-/** Must be called for every key, after `isInWord` was asked about it. */
-export const hearKey = (pressed: PressedKey): void => {
-  if (pressed.on === "text") isWaiting = false
-  isCommand = !(pressed.isCombination || pressed.on === "text" || pressed.on === "own")
-  letters = lettersAfter(letters, pressed)
+/** Must be called for every key. */
+export const hearKey = (as: Deed): void => {
+  if (as === "text") isWaiting = false
+  lastDeed = as
 }
 
-/**
- * Must be called for every press, after `isCaretWaiting` was asked about it. A "cell" looks like a text field but
- * isn't one, so that words may follow there.
- */
-export const hearPress = (on: "text" | "cell" | "control"): void => {
+/** Must be called for every press outside of popups, after `isCaretWaiting` was asked about it. */
+export const hearPress = (): void => {
   isWaiting = false
-  letters = { ...noLetters, isWriting: on === "cell" }
 }
 
 /** A caret comes by itself, for somebody who may only want to read. */
 export const waitForWords = (): void => {
   isWaiting = true
-}
-
-/** The user is led to a line, and goes on writing there even if the line is selected as a whole. */
-export const goOnWriting = (): void => {
-  letters = { ...noLetters, isWriting: true }
 }

@@ -68,7 +68,10 @@ export const captureCaret = ({
   selection,
   editing,
 }: Pick<OutlineState, "selection" | "editing">): CaretSnapshot | null => {
-  if (selection) return { selection }
+  if (selection) {
+    const { pane, anchor, head } = selection
+    return { selection: { pane, anchor, head } }
+  }
   if (!editing) return null
   const caret = readCaret()
   return { editing: { ...editing, caret: caret?.id === editing.id ? caret.offset : "end" } }

@@ -98,6 +98,11 @@ export interface EditingState {
 /** The visible blocks of a pane from one to another, in either direction. */
 export interface BlockSelection extends BlockRange {
   readonly pane: string
+  /**
+   * Where a word goes that is typed now: in place of lines that the user has chosen, to the caret that Escape has
+   * left, and otherwise below the lines.
+   */
+  readonly word?: "inPlace" | EditingState
 }
 
 /** What a step remembers of the caret. */

@@ -8,7 +8,6 @@
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import {
-  type BlockRange,
   type BlockTree,
   emptyTree,
   normalizePart,
@@ -78,10 +77,10 @@ const inPane = (editing: EditingTarget, pane: string): EditingState => ({
   pane: editing.pane ?? pane,
 })
 
-export const setSelection = (range: BlockRange | null, pane?: string): void =>
+export const setSelection = (range: Omit<BlockSelection, "pane"> | null, pane?: string): void =>
   setState(state => {
     if (!range) return selectionState(state, null)
-    const selection = { pane: pane ?? currentPane(state), anchor: range.anchor, head: range.head }
+    const selection = { ...range, pane: pane ?? currentPane(state) }
     const old = state.selection
     const isSame =
       old?.pane === selection.pane && old.anchor === selection.anchor && old.head === selection.head

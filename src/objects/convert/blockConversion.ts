@@ -16,7 +16,6 @@ import {
   notesChange,
   runGuardedMerge,
 } from "#data/undo/mergeWithUndo.ts"
-import { goOnWriting } from "#editor/nextWord/nextWord.ts"
 import { blockFromRow } from "#exchange/rowMappers.ts"
 import { objectParts, treeKey } from "#model/blocks/block.ts"
 import { blankSpecs } from "#model/blocks/blockSpecs.ts"
@@ -190,14 +189,10 @@ export const writeConversion = async (
   addDataStep(sourceId, { kind: conversionChange, ...states }, caret)
 }
 
-/**
- * Selects the new links. If the user goes on typing, the text goes into the last one. In reading
- * mode nothing is selected, as single keys would change the blocks.
- */
+/** Selects the new links. In reading mode nothing is selected, as single keys would change the blocks. */
 export const selectConverted = (ids: readonly string[], pane: string): void => {
   if (currentPref(readingModePref)) return
   setSelection({ anchor: ids[0]!, head: ids.at(-1)! }, pane)
-  goOnWriting()
 }
 
 interface BlockConversion {

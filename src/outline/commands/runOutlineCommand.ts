@@ -43,7 +43,7 @@ const fold =
     // If an end of the selection is now hidden, its nearest visible parent takes its place.
     const anchor = nearestVisibleAncestor(place.tree, selection.anchor, place.scope)
     const head = nearestVisibleAncestor(place.tree, selection.head, place.scope)
-    setSelection(anchor && head ? { anchor, head } : null, pane)
+    setSelection(anchor && head ? { ...selection, anchor, head } : null, pane)
   }
 
 const move =
@@ -71,7 +71,7 @@ const changes: Readonly<
   foldAll: fold("toggle", true),
   selectAll: ({ pane, tree, scope }) => {
     const ids = visibleBlockIds(tree, scope)
-    if (ids.length) setSelection({ anchor: ids[0]!, head: ids.at(-1)! }, pane)
+    if (ids.length) setSelection({ anchor: ids[0]!, head: ids.at(-1)!, word: "inPlace" }, pane)
   },
   zoomIn: ({ pane, focus }) => {
     if (focus) zoomWhileWriting(pane, focus)

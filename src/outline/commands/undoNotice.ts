@@ -7,7 +7,6 @@ import { maySetCaret } from "#data/prefs/editorPrefs.ts"
 import { offerUndo } from "#data/undo/undoToasts.ts"
 import { undoRedo } from "#editor/keys/undoRedoKey.ts"
 import { wordPace } from "#editor/nextWord/letters.ts"
-import { goOnWriting } from "#editor/nextWord/nextWord.ts"
 import { type BlockTree, treeKey } from "#model/blocks/block.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { documentOrder, saysSomething, siblingsOf } from "#model/blocks/treeReading.ts"
@@ -71,8 +70,6 @@ export const caretAfterDeletion: AfterEdit = ({ focus }, pane, next) => {
   const place = editing ?? (selection && { pane: selection.pane, id: selection.head })
   if (place && resolvePane(next, place.pane)?.tree.blocks.has(place.id)) return null
   if (!focus || (!editing && !maySetCaret())) return editingState(null)
-  // If that is a table, it gets selected, and the next letters go below it.
-  goOnWriting()
   return editingState({ pane, id: focus.id, caret: focus.at })
 }
 

@@ -1,7 +1,6 @@
 /** Dragging blocks, from the first movement to the drop. All ways to drag use these functions. */
 
 import { zoomPane } from "#core/navigation/routes/router.ts"
-import { goOnBehindSelected } from "#editor/nextWord/unchosenLines.ts"
 import { dispatchAndSelect, outlineStore, setSelection } from "#model/store/outlineStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { paneOfElement } from "#shared/lib/domAttributes.ts"
@@ -67,7 +66,6 @@ export const endBlockDrag = (): void => {
   removeDragGhost()
   markUnder(null)
   dragStore.setState(noDrag)
-  goOnBehindSelected()
 }
 
 export const dropBlocks = (): void => {

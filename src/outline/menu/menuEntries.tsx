@@ -35,7 +35,6 @@ import {
   blockStyles,
   setKindAction,
 } from "#editor/menus/blockStyles.ts"
-import { goOnWriting } from "#editor/nextWord/nextWord.ts"
 import { type Block, objectParts } from "#model/blocks/block.ts"
 import { isKnownKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import { childrenOf, isAncestor } from "#model/blocks/treeReading.ts"
@@ -185,7 +184,6 @@ const writeInLine = ({ pane, id, block }: BlockMenuContext): void => {
   if (caretUnderPopups() || !maySetCaret() || !holdsCaret(block)) return
   // The action itself may move the caret again afterwards.
   flushSync(() => setEditing({ pane, id, caret: { unscrolled: "end" } }))
-  goOnWriting()
 }
 
 const edit = (context: BlockMenuContext, op: TreeOp) => {

@@ -8,6 +8,7 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { setPane, setRefCounts } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
+import { SelectionField } from "../selection/SelectionField.tsx"
 import { type OutlinePaneProps, setNestedPane } from "../state/nestedPanePort.ts"
 import { outlineContext } from "../state/outlineContext.ts"
 import { OfflineUncachedNotice } from "./OfflineMarks.tsx"
@@ -75,6 +76,7 @@ export const OutlineView = ({
     <outlineContext.Provider value={context}>
       <paneRowsContext.Provider value={rows}>
         {isNote && <OfflineUncachedNotice objectId={objectId} />}
+        <SelectionField pane={pane} />
         <div
           role="list"
           data-outline=""

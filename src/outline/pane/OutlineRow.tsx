@@ -16,7 +16,6 @@ import type { RowContext } from "../kinds/rowKind.ts"
 import { rowKind, rowLayout } from "../kinds/rowKinds.tsx"
 import { TextBox } from "../kinds/TextBox.tsx"
 import { openBlockMenu } from "../menu/menuContext.ts"
-import { selectedRowProps } from "../selection/selectedRow.ts"
 import { useOutlineContext } from "../state/outlineContext.ts"
 import { mayDraw, watchStretch } from "./drawnRows.ts"
 import { useRowView } from "./paneRows.ts"
@@ -142,7 +141,6 @@ const OutlineRow = memo(({ id }: { readonly id: string }) => {
         data-block-row=""
         data-selection-head={view.selectionHead ? "" : undefined}
         data-editing={row.editing ? "" : undefined}
-        {...(view.selectionHead && selectedRowProps(block))}
       >
         {kind.role?.role === "heading" && (
           <span aria-hidden className={`row-level ${layout.marker}`} data-heading-level="">

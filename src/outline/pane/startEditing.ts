@@ -16,7 +16,7 @@ import { offsetAtPoint } from "../selection/textSegments.ts"
 export const extendSelectionTo = (pane: string, id: string): boolean => {
   const range = extendSelection(outlineStore.getState(), pane, id)
   if (!range) return false
-  setSelection(range, pane)
+  setSelection({ ...range, word: "inPlace" }, pane)
   getSelection()?.removeAllRanges()
   return true
 }

@@ -139,7 +139,7 @@ const selectToPointer = (current: Press): boolean => {
   const { selection } = outlineStore.getState()
   const isSame =
     selection?.pane === anchor.pane && selection.anchor === anchor.id && selection.head === place.id
-  if (!isSame) setSelection({ anchor: anchor.id, head: place.id }, anchor.pane)
+  if (!isSame) setSelection({ anchor: anchor.id, head: place.id, word: "inPlace" }, anchor.pane)
   return true
 }
 

@@ -19,7 +19,7 @@ import { installDragSelect } from "./dragSelect.ts"
 import { installTextDrag } from "./dragText.ts"
 import { isStepOfField, isStepOfSettings, watchFields } from "./fieldSteps.ts"
 import { installFileDrop, installPageDrop } from "./outsideDrops.ts"
-import { focusRow, leaveField, rowElement } from "./rowElements.ts"
+import { focusSelection, leaveField } from "./rowElements.ts"
 import { type SelectedBlocks, selectedBlocks } from "./selectedBlocks.ts"
 import { handleSelectionKey } from "./selectionKeys.ts"
 
@@ -28,8 +28,7 @@ const fields: readonly OverlayName[] = ["noteVisualization", "input", "textarea"
 
 const controls: readonly OverlayName[] = ["tablist", "findBar", "properties", "objectView"]
 
-/** The row of a selected line has the focus itself. */
-const focusedControl = `:focus-visible:not(${attributeSelector("blockRow")})`
+const focusedControl = `:focus-visible:not(${attributeSelector("selectionField")})`
 
 /** Whether keys belong to the focused control. Undo and redo still go to the notes. */
 const isOnControl = (target: EventTarget | null): boolean =>
@@ -37,10 +36,9 @@ const isOnControl = (target: EventTarget | null): boolean =>
 
 /** Escape leads from a control back to the selected blocks. */
 const leaveControl = ({ key }: KeyboardEvent): boolean => {
-  const selected = key === "Escape" ? selectedBlocks() : null
-  if (!selected) return false
+  if (key !== "Escape" || !selectedBlocks()) return false
   leaveField()
-  focusRow(rowElement(selected.pane.pane, selected.head))
+  focusSelection()
   return true
 }
 

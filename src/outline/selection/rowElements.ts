@@ -38,16 +38,17 @@ export const leaveField = (): void => {
 }
 
 /**
- * Focuses the row only if nothing has the focus, as after a text has lost the caret. Fields and
- * menus keep it.
+ * Gives the keys to the selected lines only if nothing has the focus, as after a text has lost the caret.
+ * Fields and menus keep it.
  */
-export const focusRow = (row: Element | null): void => {
+export const focusSelection = (): void => {
   const { activeElement, body } = document
   // The editor still has the focus for a moment when the caret was led to a block that can't hold it.
   const isLeft =
     activeElement?.closest(attributeSelector("blockEditor")) && !outlineStore.getState().editing
   if (activeElement !== body && !isLeft) return
-  if (row instanceof HTMLElement) row.focus({ preventScroll: true })
+  const field = document.querySelector<HTMLElement>(attributeSelector("selectionField"))
+  field?.focus({ preventScroll: true })
 }
 
 /** How far a height is from a line. */

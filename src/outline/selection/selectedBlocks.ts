@@ -39,7 +39,7 @@ export const affectedBlocks = (pane: string, id: string): readonly string[] => {
 // Drawn at once, so that the next key finds the selection.
 
 export const selectRange = ({ pane: { pane } }: SelectedBlocks, range: BlockRange): void => {
-  flushSync(() => setSelection(range, pane))
+  flushSync(() => setSelection({ ...range, word: "inPlace" }, pane))
   scrollToRow(pane, range.head)
 }
 

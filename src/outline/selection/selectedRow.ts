@@ -1,8 +1,4 @@
-/**
- * While blocks are selected, the row at the moving end of the selection has the focus, so that a
- * screen reader reads it. It has the role of an application, or the screen reader would use single
- * keys for itself.
- */
+/** What a screen reader says of the line at the moving end of the selection. */
 import { blockStyles } from "#editor/menus/blockStyles.ts"
 import type { Block } from "#model/blocks/block.ts"
 import type { BlockKind, TextStyle } from "#model/blocks/blockKinds.ts"
@@ -13,8 +9,6 @@ import { translate } from "#model/i18n/translate.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { isTaskClosed, isTaskLinkBlock, taskLinkTarget } from "#model/tasks/taskModel.ts"
 import { blockWords } from "../kinds/blockWords.ts"
-import { leaveRow, letComposeIn } from "./composeOverLines.ts"
-import { focusRow } from "./rowElements.ts"
 
 const names: Readonly<Record<Exclude<BlockKind, TextStyle>, MessageKey>> = {
   h1: "blockMenu.heading1",
@@ -49,29 +43,17 @@ export const isDone = (block: Block): boolean => {
   return task !== undefined && isTaskClosed(task)
 }
 
-const takeFocus = (row: HTMLElement | null) => {
-  focusRow(row)
-  letComposeIn(row)
-  return () => {
-    if (row) leaveRow(row)
-  }
-}
-
-export const selectedRowProps = (block: Block) => {
-  const kind = kindName(block.kind)
-  const text = blockWords(block)
+/** For screen readers, to which the text alone would say little. */
+export const labelOfSelected = (block: Block): string => {
   const { length: count } = outlineStore.getState().selectedList
   const label = [
-    text || kind,
+    blockWords(block) || kindName(block.kind),
     isDone(block) && translate("blockSelection.done"),
     block.collapsed && translate("blockSelection.folded"),
     count > 1 && translate("blockSelection.count", { count }),
   ]
-  return {
-    ref: takeFocus,
-    tabIndex: -1,
-    role: "application",
-    "aria-label": joinItems(label.filter(part => part !== false)),
-    "aria-roledescription": text ? kind : translate("blockSelection.block"),
-  }
+  return joinItems(label.filter(part => part !== false))
 }
+
+export const roleOfSelected = (block: Block): string =>
+  blockWords(block) ? kindName(block.kind) : translate("blockSelection.block")

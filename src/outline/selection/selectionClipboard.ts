@@ -12,7 +12,6 @@ import {
 } from "#editor/content/blockClipboard.ts"
 import { clipboardHasFiles } from "#editor/content/clipboardFiles.ts"
 import { resolvePastedLinks } from "#editor/keys/pasteInline.ts"
-import { goOnBehindSelected } from "#editor/nextWord/unchosenLines.ts"
 import { specsFromTree } from "#model/blocks/blockSpecs.ts"
 import { listNumber } from "#model/blocks/listNumbers.ts"
 import { subtreeIds, topLevelBlocks } from "#model/blocks/treeReading.ts"
@@ -91,6 +90,5 @@ export const pasteAfterSelected = (
   if (!read) return false
   const blocks = resolvePastedLinks(pastedBlocks(read, outlineStore.getState().trees))
   flushSync(() => dispatchAndSelect({ type: "insertAfter", afterId, blocks }, pane.pane))
-  goOnBehindSelected()
   return true
 }

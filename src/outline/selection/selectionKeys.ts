@@ -13,7 +13,6 @@ import { currentHighlightColor } from "#editor/content/colors.ts"
 import { headingShortcutKind } from "#editor/keys/keyPress.ts"
 import { undoRedo } from "#editor/keys/undoRedoKey.ts"
 import { styleBySingleKey } from "#editor/menus/blockStyles.ts"
-import { currentLetters } from "#editor/nextWord/nextWord.ts"
 import { showInlineCodeHint } from "#editor/surface/markCommands.ts"
 import { isUnitKind, kindHolds } from "#model/blocks/blockKinds.ts"
 import {
@@ -41,6 +40,7 @@ import {
   selectedBlocks,
   selectRange,
 } from "./selectedBlocks.ts"
+import { canBeTakenBack, runUnlessWord } from "./wordOrCommand.ts"
 
 // Effects of single keys on selected blocks
 
@@ -69,10 +69,10 @@ const stepSelection = (selected: SelectedBlocks, up: boolean): void => {
  * in the text behind it, and selects nothing.
  */
 const passBy = (selected: SelectedBlocks, up: boolean): boolean => {
-  const { pane, ids, head } = selected
-  const isPassing = currentLetters().isWriting && ids.length === 1
-  const next =
-    isPassing && !holdsCaret(pane.tree.blocks.get(head)!) && neighbourOf(selected, head, up)
+  const { pane, head } = selected
+  const isPassing =
+    !outlineStore.getState().selection?.word && !holdsCaret(pane.tree.blocks.get(head)!)
+  const next = isPassing && neighbourOf(selected, head, up)
   if (!next) return false
   flushSync(() => setEditing({ id: next, pane: pane.pane, caret: up ? "end" : "start" }))
   return true
@@ -124,18 +124,20 @@ const commands: Readonly<Partial<Record<CommandId, Command>>> = {
 /** These repeat while the key is held; all others run once. */
 const repeated: readonly CommandId[] = ["selNext", "selPrev"]
 
-/** False if the command isn't one for blocks. */
-const runSelectionCommand = (
-  id: CommandId,
-  selected: SelectedBlocks,
-  isRepeat = false,
-): boolean => {
+const runSelectionCommand = (id: CommandId): void => {
+  const selected = selectedBlocks()
   const style = styleBySingleKey(id)
-  const run: Command | undefined = style
-    ? () => editBlocks(selected, { type: "setKind", ids: selected.ids, kind: style.kind })
-    : commands[id]
-  if (run && (!isRepeat || repeated.includes(id))) run(selected)
-  return run !== undefined
+  if (!selected) return
+  if (style) editBlocks(selected, { type: "setKind", ids: selected.ids, kind: style.kind })
+  else commands[id]?.(selected)
+}
+
+/** Runs the command of a letter that an input method is composing, if it can be taken back when a word follows. */
+export const runComposedLetter = (letter: string): boolean => {
+  const id = singleKeyShortcutId(new KeyboardEvent("keydown", { key: letter }), "selection")
+  if (!id || !canBeTakenBack(id)) return false
+  runSelectionCommand(id)
+  return true
 }
 
 /** Puts the caret into the block. For a block without a text, it goes into a line below. */
@@ -155,10 +157,6 @@ const enterBlock = (selected: SelectedBlocks): void => {
   })
 }
 
-/**
- * Begins to write at the selected blocks when letters arrive that can't be commands, since the user
- * was writing before and selected nothing.
- */
 export const writeInSelected = (): void => {
   const selected = selectedBlocks()
   if (selected) enterBlock(selected)
@@ -173,7 +171,7 @@ const moveHead = (selected: SelectedBlocks, up: boolean): void => {
 const selectMore = (selected: SelectedBlocks): void => {
   const { tree, scope, pane } = selected.pane
   const wider = widenSelectAll(tree, selected.ids, scope)
-  if (wider) flushSync(() => setSelection(wider, pane))
+  if (wider) flushSync(() => setSelection({ ...wider, word: "inPlace" }, pane))
 }
 
 /** The selected line that Escape let go of. Enter leads back to it. */
@@ -197,8 +195,7 @@ export const enterOutline = (pane: string): boolean => {
   const id = isHere ? escapedLine : first && lineToWriteIn(tree, first)
   if (!id) return false
   flushSync(() => setSelection({ anchor: id, head: id }, pane))
-  const selected = selectedBlocks()
-  if (selected) enterBlock(selected)
+  writeInSelected()
   return true
 }
 
@@ -206,7 +203,7 @@ type Action = (selected: SelectedBlocks) => unknown
 
 /** Copying and cutting aren't listed, since they have events of their own. */
 const keys: Readonly<Record<string, Action>> = {
-  Enter: () => writeInSelected(),
+  Enter: enterBlock,
   Tab: selected => editBlocks(selected, { type: "indent", ids: selected.ids }),
   "Shift+Tab": selected => editBlocks(selected, { type: "outdent", ids: selected.ids }),
   Backspace: deleteSelected,
@@ -244,7 +241,10 @@ export const handleSelectionKey = (event: KeyboardEvent): boolean => {
   const command = handledShortcutId(event)
   if (command) return runOutlineCommand(command, selected.pane.pane)
   const single = sequencePending(event.timeStamp) ? null : singleKeyShortcutId(event, "selection")
-  if (single && runSelectionCommand(single, selected, event.repeat)) return true
+  if (single) {
+    if (event.repeat && !repeated.includes(single)) return true
+    return runUnlessWord(single, () => runSelectionCommand(single))
+  }
   const action = actionOf(event)
   action?.(selected)
   return action !== null

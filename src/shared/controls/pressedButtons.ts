@@ -13,11 +13,7 @@ export const pressedControls =
   "a, button, label, summary, [role=button], [role=checkbox], [role=tab]"
 
 /** Where one goes on after a press. Other fields save what was typed when they are left. */
-const keptPlaces = [
-  "[contenteditable]",
-  attributeSelector("keepsFocus"),
-  attributeSelector("selectionHead"),
-].join(", ")
+const keptPlaces = `[contenteditable], ${attributeSelector("keepsFocus")}`
 
 /** Tells a field that keeps the focus of the press, so that the control works with what was typed. */
 export const pressedBeside = "pressedbeside"

@@ -101,7 +101,7 @@ export const useFocusReturn = (own?: (event: Event) => void, toButton = true) =>
     if (event.defaultPrevented) return
     const taken = isFocusTaken()
     const goBack = wayBack(before.current)
-    const line = document.querySelector<HTMLElement>(attributeSelector("selectionHead"))
+    const line = document.querySelector<HTMLElement>(attributeSelector("selectionField"))
     if (toButton && !taken && !goBack && !line) {
       if (!button.current?.isConnected) return
       event.preventDefault()

@@ -7,8 +7,8 @@ export const domAttributes = {
   blockId: "data-block-id",
   /** Bullet and text of a block. */
   blockRow: "data-block-row",
-  /** On the row that keys act on while whole blocks are selected. */
-  selectionHead: "data-selection-head",
+  /** On the field that has the focus while whole blocks are selected. */
+  selectionField: "data-selection-field",
   blockText: "data-block-text",
   /** On the editor: the id of the block that is being edited. */
   blockEditor: "data-block-editor",

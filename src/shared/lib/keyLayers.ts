@@ -44,14 +44,6 @@ export const onKeyLayer = (
   }
 }
 
-/** Presses a key for a second time, once it is clear what it means. It counts with the time of the first press. */
-export const pressLater = (key: KeyboardEventInit, time: number): void => {
-  const event = new KeyboardEvent("keydown", key)
-  Object.defineProperty(event, "timeStamp", { value: time })
-  const target = document.activeElement ?? document.body
-  target.dispatchEvent(event)
-}
-
 export const arrowDirection = (key: string): -1 | 0 | 1 =>
   key === "ArrowDown" ? 1 : key === "ArrowUp" ? -1 : 0
 

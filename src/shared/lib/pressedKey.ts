@@ -37,7 +37,8 @@ const modifierKeys: ReadonlySet<string> = new Set(["Shift", "Control", "Alt", "A
 const otherScript =
   /^(?:[^\p{Script=Latin}\p{Script=Common}\p{Script=Inherited}]|[\u060c\u061b\u061f\u0660-\u0669\u3001-\u301f\uff01-\uff20])$/u
 
-const isCharacter = (key: string): boolean => key === "Dead" || [...key].length === 1
+/** Whether the key writes something, or begins to. */
+export const isCharacter = (key: string): boolean => key === "Dead" || [...key].length === 1
 
 /** Events that are made by the editor or by browser tools may lack some of these members. */
 export type KeyEvent = Partial<
