@@ -10,10 +10,10 @@ import {
   startsExportPause,
 } from "#exchange/serverTerms.ts"
 import { assetsOf } from "../assets/assetStore.ts"
-import { isGivenUp, whileRunning } from "../fairness/crashes.ts"
+import { isGivenUp } from "../fairness/crashes.ts"
 import { createLanes } from "../fairness/lanes.ts"
 import { ownerOf } from "../fairness/owners.ts"
-import { inProcess } from "../fairness/ownProcesses.ts"
+import { inProcess, type Job } from "../fairness/ownProcesses.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
@@ -57,14 +57,10 @@ interface ExportMessage {
 /** In megabytes. An export keeps the names of all notes, and one line at a time. */
 const firstHeap = 32
 
-const writePackage = (
-  library: LibraryPackage,
-  owner: string,
-  check: () => void,
-): Promise<LibraryCounts> =>
+const writePackage = (job: Job, library: LibraryPackage): Promise<LibraryCounts> =>
   inProcess({
     file: new URL("exportProcess.ts", import.meta.url),
-    ...{ owner, megabytes: firstHeap, check },
+    ...{ job, megabytes: firstHeap },
     work: async ({ child, ended }) => {
       let watch: NodeJS.Timeout | undefined
       const done = new Promise<LibraryCounts>((resolve, reject) => {
@@ -77,7 +73,7 @@ const writePackage = (
         child.send(task, () => {})
         watch = setInterval(() => {
           try {
-            check()
+            job.check()
           } catch (error) {
             reject(error)
           }
@@ -112,7 +108,7 @@ const build = async (
     const assets = await assetsOf(store).list(accountId)
     const databaseFile = store.db.name
     const library = { path: part, databaseFile, spaceId, assets }
-    const counts = await whileRunning(store, id, () => writePackage(library, owner, checkTime))
+    const counts = await writePackage({ store, id, owner, check: checkTime }, library)
     await rename(part, path)
     for (const job of exportsOf(store).ofUser.all(accountId))
       if (job.status === "done") expire(store, job.id)

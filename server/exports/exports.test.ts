@@ -3,10 +3,12 @@ import Database from "better-sqlite3"
 import { afterAll, beforeAll, expect, test } from "vitest"
 import yauzl from "yauzl"
 import { exportPauseMs, serverStopped } from "#exchange/serverTerms.ts"
+import { pause } from "#shared/lib/pause.ts"
 import { unzip } from "../../harness/importPackages.ts"
 import { spaceOf, textContent } from "../../harness/simulatedDevice.ts"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
+import { memoryFor, type Room } from "../fairness/memoryBudget.ts"
 import { expireExports } from "./exportJobs.ts"
 
 let server: TestServer
@@ -214,6 +216,27 @@ test("an export begins again after a crash, and after a second one only when its
   await startAfterCrash(1)
   expect(jobOf(eve)).toMatchObject({ status: "failed", error: serverStopped })
   expect(await start(eve)).toBe("started")
+})
+
+test("an export that waits for memory is no reason for a crash", async () => {
+  const bo = await createAccount(server, "Bo", "en")
+  const megabytes = 8 * 1024 ** 2
+  const others: Room[] = []
+  const fill = (): boolean => {
+    const room = memoryFor.moving.open(`other ${others.length}`)
+    others.push(room)
+    while (room.take(megabytes));
+    return room.bytes > 0
+  }
+  while (fill());
+  await start(bo)
+  await expect.poll(() => jobOf(bo)?.status).toBe("running")
+  const running = () => server.store!.db.prepare("SELECT id FROM running_work").pluck().all()
+  await pause(200)
+  expect(running()).toEqual([])
+  for (const room of others) room.close()
+  await expect.poll(running).toEqual([jobOf(bo)!.id])
+  await expect.poll(() => jobOf(bo)?.status, { timeout: 10_000 }).toBe("done")
 })
 
 test("a note that can't be written, and rows that can't be read, end no server", async () => {

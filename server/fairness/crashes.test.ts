@@ -12,6 +12,10 @@ beforeAll(() => {
 afterAll(() => rmSync(folder, { recursive: true }))
 
 test("only what was running at two crashes is given up, and its owner can let it run again", () => {
+  const started = openStore(folder)
+  started.writeRow("export_jobs", { id: "work", user_id: "ann", status: "running" })
+  started.db.exec("INSERT INTO running_work (id, is_running, crashes) VALUES ('cancelled', 0, 1)")
+  started.close()
   const endless = () => new Promise<never>(() => {})
   /** Whether the work is given up after each start of the server. */
   const startsAfter = (...ends: ((store: Store) => void)[]) =>
@@ -27,4 +31,7 @@ test("only what was running at two crashes is given up, and its owner can let it
   expect(startsAfter(crash, pauseRunning, crash, crash, crash)).toEqual([
     ...[false, false, false, true, false],
   ])
+  const last = openStore(folder)
+  expect(last.db.prepare("SELECT id FROM running_work").pluck().all()).toEqual(["work"])
+  last.close()
 })

@@ -4,6 +4,10 @@ import { perStore, type Store } from "../store/openStore.ts"
 const runningOf = perStore(({ db }) => {
   // This server has begun nothing yet, so the last one was running these when it crashed.
   db.exec("UPDATE running_work SET crashes = crashes + 1, is_running = 0 WHERE is_running = 1")
+  db.exec(`DELETE FROM running_work WHERE id NOT IN (
+    SELECT id FROM import_jobs WHERE status IN ('checking', 'importing')
+    UNION ALL SELECT id FROM export_jobs WHERE status IN ('queued', 'running')
+  )`)
   return {
     begin: db.prepare<[string]>(
       `INSERT INTO running_work (id, is_running, crashes) VALUES (?, 1, 0)

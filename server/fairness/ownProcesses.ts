@@ -3,6 +3,8 @@ import { fork } from "node:child_process"
 import { fileURLToPath } from "node:url"
 import { getHeapStatistics } from "node:v8"
 import { Worker } from "node:worker_threads"
+import type { Store } from "../store/openStore.ts"
+import { whileRunning } from "./crashes.ts"
 import { inRoom, memoryFor, NeedsMemory } from "./memoryBudget.ts"
 
 const isSource = import.meta.url.endsWith(".ts")
@@ -63,38 +65,47 @@ const startProcess = (file: URL, heapMegabytes: number) => {
 const megabyte = 1024 * 1024
 const mostHeap = Math.floor(memoryFor.moving.mostOfOne / megabyte)
 
-interface ProcessWork<T> {
-  readonly file: URL
+/** An import or export. */
+export interface Job {
+  readonly store: Store
+  readonly id: string
   readonly owner: string
-  /** The process begins with so many megabytes, and again with twice as many if it needs them. */
-  readonly megabytes: number
   /** Called while the work waits. Throws an error if it shall end. */
   readonly check: () => void
+}
+
+interface ProcessWork<T> {
+  readonly job: Job
+  readonly file: URL
+  /** The process begins with so many megabytes, and again with twice as many if it needs them. */
+  readonly megabytes: number
   /** Gives the process its task and waits for the result. */
   readonly work: (process: ReturnType<typeof startProcess>) => Promise<T>
 }
 
 /** Does work in a process whose memory is a part of the server's. */
 export const inProcess = <T>({
+  job: { store, id, owner, check },
   file,
-  owner,
   megabytes,
-  check,
   work,
 }: ProcessWork<T>): Promise<T> => {
   let heap = Math.min(megabytes, mostHeap)
   return inRoom({ part: "moving", owner, check }, async room => {
     room.need(heap * megabyte)
-    const started = startProcess(file, heap)
-    try {
-      return await work(started)
-    } catch (error) {
-      if (!(error instanceof OutOfMemory) || heap === mostHeap) throw error
-      heap = Math.min(2 * heap, mostHeap)
-      throw new NeedsMemory(heap * megabyte)
-    } finally {
-      started.child.kill("SIGKILL")
-      await started.ended.catch(() => {})
-    }
+    // Work that only waits for memory is no reason for a crash.
+    return whileRunning(store, id, async () => {
+      const started = startProcess(file, heap)
+      try {
+        return await work(started)
+      } catch (error) {
+        if (!(error instanceof OutOfMemory) || heap === mostHeap) throw error
+        heap = Math.min(2 * heap, mostHeap)
+        throw new NeedsMemory(heap * megabyte)
+      } finally {
+        started.child.kill("SIGKILL")
+        await started.ended.catch(() => {})
+      }
+    })
   })
 }

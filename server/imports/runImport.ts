@@ -11,10 +11,10 @@ import { getHeapStatistics } from "node:v8"
 import { canReadSource, type ImportReason, type ReadableSource } from "#exchange/importSources.ts"
 import { serverStopped } from "#exchange/serverTerms.ts"
 import { incomingIn } from "../assets/assetStore.ts"
-import { isGivenUp, whileRunning } from "../fairness/crashes.ts"
+import { isGivenUp } from "../fairness/crashes.ts"
 import { createLanes, type Lane, NeedsTime } from "../fairness/lanes.ts"
 import { ownerOf } from "../fairness/owners.ts"
-import { inProcess, OutOfMemory } from "../fairness/ownProcesses.ts"
+import { inProcess, type Job, OutOfMemory } from "../fairness/ownProcesses.ts"
 import type { Store } from "../store/openStore.ts"
 import { spacesOfUser } from "../store/ownRows.ts"
 import { changeJob, packagesOf, readJob, type StoredJob, workingJobs } from "./importJobs.ts"
@@ -58,20 +58,15 @@ const longLane: Lane = { places: isSmallMachine ? 1 : 2, shareMs: 10_000, limitM
 /** An import that starts again skips what is there already. */
 const inLanes = createLanes(shortLane, longLane)
 
-/** Runs an import in a process. Throws `ImportStopped` as soon as `isWanted` returns false. */
 const runImportProcess = (
+  job: Job,
   task: ImportTask,
   calls: ServerCalls,
-  owner: string,
-  isWanted: () => boolean,
   checkTime: () => void,
 ): Promise<ImportReport> => {
-  const check = () => {
-    if (!isWanted()) throw new ImportStopped()
-  }
   const file = new URL("importProcess.ts", import.meta.url)
   return inProcess({
-    ...{ file, owner, megabytes: firstHeap, check },
+    ...{ job, file, megabytes: firstHeap },
     work: async ({ child, ended }) => {
       /** What the server is writing for the import, which has to end first. */
       let writing: Promise<unknown> | null = null
@@ -79,7 +74,7 @@ const runImportProcess = (
       let watch: NodeJS.Timeout | undefined
       const told = new Promise<ImportReport>((resolve, reject) => {
         const checkNow = () => {
-          check()
+          job.check()
           if (hasStarted && !writing) checkTime()
         }
         const hear = async (message: ProcessMessage): Promise<void> => {
@@ -154,10 +149,11 @@ const work = async (
     store.db.pragma(`wal_autocheckpoint = ${usualLogPages * 100}`)
   }
   const calls = createServerCalls(store, job, spaceId)
-  const isWanted = () => store.db.open && readJob(store, id) !== null
-  const report = await whileRunning(store, id, () =>
-    runImportProcess(task, calls, owner, isWanted, checkTime),
-  ).finally(async () => {
+  const check = () => {
+    if (!store.db.open || readJob(store, id) === null) throw new ImportStopped()
+  }
+  const running = runImportProcess({ store, id, owner, check }, task, calls, checkTime)
+  const report = await running.finally(async () => {
     await rm(partsFolder, { recursive: true, force: true })
     if (isWriting && --writing === 0 && store.db.open) {
       store.db.pragma(`wal_autocheckpoint = ${usualLogPages}`)
