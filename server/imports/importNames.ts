@@ -2,7 +2,7 @@
 import { posix } from "node:path"
 import { dailyNoteIdIn, importedId } from "#exchange/deterministicIds.ts"
 import type { ReadDay } from "#exchange/foreignNotes/dayNames.ts"
-import { withoutExtension, withoutId } from "#exchange/foreignNotes/noteText.ts"
+import { withoutExtension } from "#exchange/foreignNotes/noteText.ts"
 import { anchorOf } from "#exchange/markdown/anchors.ts"
 import { isFileName } from "#exchange/markdown/linkTitles.ts"
 import { isDayString } from "#model/dates/dayMath.ts"
@@ -22,8 +22,6 @@ export interface NamedObject {
   readonly title: string
   readonly classId: string
   readonly properties: Readonly<Record<string, unknown>>
-  /** The titles that earlier imports gave. If the object still has one, it gets the present one. */
-  readonly earlierTitles?: readonly string[]
 }
 
 export interface LinkedHeading {
@@ -98,8 +96,6 @@ export const createImportNames = (
   const imported = new Map<string, string>()
   const existing = new Map<string, string>()
   const tags = new Map<string, string>()
-  /** Tags that still have the ids behind the names of folders, as imports before 2 January 2027 left them. */
-  const tagsWithIds = new Map<string, { readonly id: string; readonly title: string }>()
   const days = new Map<string, string>()
   const titles = new Map<string, string>()
   let added: NamedObject[] = []
@@ -116,10 +112,6 @@ export const createImportNames = (
     const map = classId === classIds.tag ? tags : existing
     for (const key of names.map(titleKey)) if (key && !map.has(key)) map.set(key, id)
     titles.set(id, String(title))
-    const clear = String(title).split("/").map(withoutId).join("/")
-    if (classId === classIds.tag && clear !== title) {
-      tagsWithIds.set(titleKey(clear), { id, title: String(title) })
-    }
   }
 
   const add = (title: string, classId: string, properties = {}, id?: string): string => {
@@ -127,15 +119,6 @@ export const createImportNames = (
     added.push({ id: newId, title, classId, properties })
     titles.set(newId, title)
     return newId
-  }
-
-  const addTag = (title: string): string => {
-    const earlier = tagsWithIds.get(titleKey(title))
-    if (!earlier) return add(title, classIds.tag)
-    const { id } = earlier
-    added.push({ id, title, classId: classIds.tag, properties: {}, earlierTitles: [earlier.title] })
-    titles.set(id, title)
-    return id
   }
 
   const tooLong = new Set<string>()
@@ -153,7 +136,7 @@ export const createImportNames = (
     // Creates the tags above it first.
     for (const step of titlePathSteps(path)) {
       const key = titleKey(step.path)
-      if (!tags.has(key)) tags.set(key, addTag(step.path))
+      if (!tags.has(key)) tags.set(key, add(step.path, classIds.tag))
     }
     return tags.get(titleKey(path)) ?? null
   }

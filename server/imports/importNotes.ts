@@ -1,5 +1,5 @@
 /** Imports the notes of another application, after telling the user what the import will bring. */
-import { blockIdFor, importedId } from "#exchange/deterministicIds.ts"
+import { importedId } from "#exchange/deterministicIds.ts"
 import { countBlocks, type ImportedImage } from "#exchange/foreignNotes/noteBlocks.ts"
 import { noonOf } from "#exchange/foreignNotes/noteTimes.ts"
 import type { BlockSpec } from "#model/blocks/block.ts"
@@ -163,12 +163,6 @@ const createImageStoring = (
   return { read, findStored, count, all }
 }
 
-/** Whether the text was imported before 25 December 2026, when ids were made from the lines' places. */
-const isSettled = (store: ReadStore, objectId: string, oldId: string): boolean => {
-  const context = { objectId, part: "notes", templateLabel: "import", salt: oldId }
-  return store.readRow("blocks", blockIdFor(context, "0")) !== undefined
-}
-
 type ReadLines = (
   note: PlannedNote,
   lineIds?: ReadonlyMap<string, string>,
@@ -231,12 +225,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     return { layout, lines: importedLines(note.objectId, specs, names.titleOf, lineIds) }
   }
   /** The notes to write. The others aren't even read, since that would make notes for their links. */
-  const wanted = new Set(
-    planned.filter(
-      ({ isDeleted, objectId, oldId }) =>
-        (!isDeleted || bringsBack(job)) && !isSettled(store, objectId, oldId),
-    ),
-  )
+  const wanted = new Set(planned.filter(({ isDeleted }) => !isDeleted || bringsBack(job)))
   // Links to lines of notes that stay away lead to the note, unless an earlier import has made the line.
   for (const { objectId, marks, headings } of planned.filter(note => !wanted.has(note))) {
     const isMissing = (key: string): boolean =>
@@ -271,7 +260,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
       const { date } = object.properties
       const isPast = isDayString(date) && noonOf(date) < now
       const note = { ...object, changedAt: isPast ? noonOf(date) : now }
-      const isDeleted = !object.earlierTitles && store.readRow("objects", object.id)
+      const isDeleted = store.readRow("objects", object.id)
       if (isDeleted) deleted.set(object.id, note)
       else named.push(note)
     }

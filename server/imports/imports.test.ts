@@ -828,36 +828,6 @@ test("deleted notes stay away from a second import, unless they are wanted back"
   ])
 })
 
-test("notes that had their folders in their titles are found again, and keep their names", async () => {
-  const ann = await createAccount(server, "old titles")
-  const vault = await folderOf("obsidian", {
-    "Orte/Rom.md": "---\ncreated: 2019-05-04\n---\nTiber",
-    "Orte/Trieste.md": "Hafen",
-    "Log.md": "[[Rom]] and [there](Orte/Trieste.md)",
-  })
-  await importAll(ann, "obsidian", vault)
-  const find = (title: string) => notesOf(ann).find(note => note.title === title)!
-  const [rome, log] = [find("Rom"), find("Log")]
-  const store = server.store!
-  // Imports before 2 January 2027 wrote them like this.
-  store.transaction(() => {
-    for (const note of [rome, find("Trieste")]) {
-      const version = store.nextVersion(spacesOfUser(store, ann.id)[0]!)
-      const old = { title: `Orte/${note.title}`, properties: "{}", version }
-      store.writeRow("objects", { ...store.readRow("objects", note.id)!, ...old })
-    }
-  })
-  const data = { title: "Orte/Roma", base_version: store.readRow("objects", rome.id)!.version }
-  await edit(ann, [{ table: "objects", op: "PATCH", id: rome.id, data }])
-  await importAll(ann, "obsidian", vault)
-  const titles = notesOf(ann).map(({ title }) => title)
-  expect(titles).toEqual(["Log", "Obsidian", "Orte", "Orte/Roma", "Orte/Trieste"])
-  expect([rome, log].map(({ id }) => bodyOf(id))).toEqual([
-    ["text Tiber"],
-    ["text <Orte/Roma> and <there>"],
-  ])
-})
-
 test("a note keeps its name, and links to it their text, when another folder gets a file of that name", async () => {
   const ann = await createAccount(server, "namesakes")
   const vault = { "Orte/Trieste.md": "Hafen", "Log.md": "[[Trieste]]" }
@@ -924,11 +894,6 @@ test("an id behind the name of a file or folder is no part of it, and its lines 
     [`${trip}.md`]: `# Trip\n\nStatus: open\nCities: Rome? (${encodeURI(`${trip}/${rome}`)}.md)\n\n[Rome](${encodeURI(`${trip}/${rome}`)}.md), [all](${encodeURI(trip!)}.csv)`,
     [`${trip}/${rome}.md`]: "# Rome?\n\nForum",
   })
-  // Imports before 2 January 2027 left the ids in the titles, as here in that of the folder's tag.
-  const [spaceId = ""] = spacesOfUser(server.store!, ann.id)
-  const tag = { id: randomUUID(), title: trip!, classId: classIds.tag, properties: {} }
-  const notes = [{ ...tag, changedAt: new Date(0).toISOString() }]
-  finish(writeNotes(server.store!, ann.id, { jobId: null, spaceId, notes, bodies: [] }))
   // Such an application gives each of its exports another name.
   for (const name of ["x.zip", "x.zip", "y.zip"]) {
     await importAll(ann, "obsidian", folder, name)
@@ -937,8 +902,6 @@ test("an id behind the name of a file or folder is no part of it, and its lines 
       ["Rome?", "text Forum"],
       ["Trip", "text Status: open\nCities: <Rome?>", "text <Rome>, <all>"],
     ])
-    expect(server.store!.readRow("objects", tag.id)).toMatchObject({ title: "Trip" })
-    expect(JSON.parse(notes[0]!.properties).tags[0]).toBe(tag.id)
   }
 })
 

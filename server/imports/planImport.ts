@@ -1,5 +1,4 @@
 /** Reads all notes of a package and decides on their ids, titles and types, before anything is written. */
-import { createHash } from "node:crypto"
 import { posix } from "node:path"
 import { dailyNoteIdIn, importedId } from "#exchange/deterministicIds.ts"
 import { isNoteTooLong } from "#exchange/foreignNotes/folderNotes.ts"
@@ -8,7 +7,7 @@ import {
   type NoteLinks,
   noteBlocks,
 } from "#exchange/foreignNotes/noteBlocks.ts"
-import { fieldsAsCode, fieldsAsText } from "#exchange/foreignNotes/noteFields.ts"
+import { fieldsAsText } from "#exchange/foreignNotes/noteFields.ts"
 import { lineText } from "#exchange/foreignNotes/noteHtml.ts"
 import {
   type NoteText,
@@ -57,15 +56,11 @@ interface ReadNote extends Omit<NoteText, "body" | "drawing"> {
   /** Whether links can lead to single lines of the note. */
   readonly hasLinkedLines: boolean
   readonly file: SourceNote
-  /** The SHA-256 of the file's text and drawing. */
-  readonly digest: string
 }
 
 interface FiledNote extends ReadNote {
   /** The title of the tag that stands for the file's folder. Empty if there is none. */
   readonly folder: string
-  /** The title with all folders before it, which notes had in imports before 2 January 2027. */
-  readonly pathTitle: string
 }
 
 interface NamedNote extends FiledNote {
@@ -73,8 +68,6 @@ interface NamedNote extends FiledNote {
   readonly id: string
   /** The file's id in each import of the folder. Two files can belong to one day's note. */
   readonly fileId: string
-  /** The id that the note had in imports before 25 December 2026, also in the ids of its lines. */
-  readonly oldId: string
 }
 
 export interface PlannedNote extends NamedNote, NoteProperties, NoteTimes {
@@ -117,14 +110,11 @@ const withTitles = (notes: readonly ReadNote[], { hasFolders, readDay }: SourceC
   const namesakes = groupBy(notes, ({ title }) => titleKey(title))
   return notes.map((note): FiledNote => {
     const { title, day } = note
-    if (day !== null) return { ...note, folder: "", pathTitle: title }
+    if (day !== null) return { ...note, folder: "" }
     const folders = foldersOf(note, isExport)
-    const whole = joinTitlePath([...folders, title])
     const isClear = namesakes.get(titleKey(title))!.length === 1 && readDay(title) === null
-    const clear = isClear ? title : whole
-    return hasFolders
-      ? { ...note, title: clear, folder: joinTitlePath(folders), pathTitle: whole }
-      : { ...note, title: clear, folder: "", pathTitle: clear }
+    const clear = isClear ? title : joinTitlePath([...folders, title])
+    return { ...note, title: clear, folder: hasFolders ? joinTitlePath(folders) : "" }
   })
 }
 
@@ -184,24 +174,15 @@ const textReader = ({ db, readRow }: ReadStore) => {
 }
 
 /**
- * Imports before 2 January 2027 put every file that is called like a day into the journal. There such a file
- * stays: as a note of its own, it would bring its lines a second time.
+ * A file that an earlier import has put into the journal stays there, also if the folder no longer looks like a
+ * journal. As a note of its own, it would bring its lines a second time.
  */
-const earlierDays = (
-  store: ReadStore,
-  spaceId: string,
-  { source, fileName }: ImportedFolder,
-  isKnown: boolean,
-) => {
-  const textOf = textReader(store)
+const earlierDays = (store: ReadStore, spaceId: string, { source, fileName }: ImportedFolder) => {
   const wasWritten = store.db.prepare<[string]>("SELECT 1 FROM imported_files WHERE file_id = ?")
-  return (path: string, day: string | null, body: string): string | null => {
+  return (path: string, day: string | null): string | null => {
     const id = importedId(spaceId, source, fileName, path)
-    if (day === null || store.readRow("objects", id) !== undefined) return null
-    const isThere =
-      wasWritten.get(id) !== undefined ||
-      (isKnown && isLaterVersion(textOf(dailyNoteIdIn(spaceId, day)), body))
-    return isThere ? day : null
+    const isNote = store.readRow("objects", id) !== undefined
+    return !isNote && wasWritten.get(id) !== undefined ? day : null
   }
 }
 
@@ -221,12 +202,9 @@ const findNotes = async (
   const known = notes.map(note => {
     const { path } = note.file
     const usual = importedId(spaceId, source, fileName, path)
-    const oldId = importedId(spaceId, source, path, note.digest)
-    const id = [usual, oldId].find(
-      each => note.day !== null || store.readRow("objects", each) !== undefined,
-    )
-    if (id !== undefined) taken.add(id)
-    return { note, usual, oldId, id }
+    const isKnown = note.day !== null || store.readRow("objects", usual) !== undefined
+    if (isKnown) taken.add(usual)
+    return { note, usual, isKnown }
   })
   const textOf = textReader(store)
   /**
@@ -234,12 +212,10 @@ const findNotes = async (
    * imported. In a folder of another name, or in another place, it must also have a similar text.
    */
   const findByTitle = async (wanted: FiledNote): Promise<string | undefined> => {
-    const { title, pathTitle, file } = wanted
-    const same = byTitle.get(titleKey(pathTitle))
-    if (same?.isSameFolder && !taken.has(same.id)) return same.id
-    const titled = [same, byTitle.get(titleKey(title))]
+    const { title, file } = wanted
+    const same = byTitle.get(titleKey(title))
     const namesakes = (byName.get(titleKey(nameOf(title))) ?? []).map(({ note }) => note)
-    const free = [...new Set([...titled, ...namesakes])]
+    const free = [...new Set([same, ...namesakes])]
       .filter(note => note !== undefined)
       .filter(note => !taken.has(note.id))
     if (free.length === 0) return undefined
@@ -250,7 +226,7 @@ const findNotes = async (
       const earlier = textOf(note.id)
       const isLink = note.isSameFolder && earlier === ""
       if (!isLink && !isLaterVersion(body, earlier)) continue
-      if (titled.includes(note)) return note.id
+      if (note === same) return note.id
       // A long text can have all words of a short one without being its later version.
       const alike = keptShare(earlier, body) ?? 0
       if (alike > mostAlike) [found, mostAlike] = [note.id, alike]
@@ -258,13 +234,13 @@ const findNotes = async (
     return found
   }
   const named: NamedNote[] = []
-  for (const { note, usual, oldId, id } of known) {
-    const found = id ?? (await findByTitle(note)) ?? usual
+  for (const { note, usual, isKnown } of known) {
+    const found = (isKnown ? undefined : await findByTitle(note)) ?? usual
     taken.add(found)
     // A note that was alone with its name keeps it when the folder gets another one of that name.
     const name = nameOf(note.title)
     const title = store.readRow("objects", found)?.title === name ? name : note.title
-    named.push({ ...note, title, id: found, fileId: note.day === null ? found : usual, oldId })
+    named.push({ ...note, title, id: found, fileId: note.day === null ? found : usual })
   }
   return named
 }
@@ -335,7 +311,7 @@ export const planImport = async (
   const linkedMarks = new Set<string>()
   const linkedHeadings = new Set<string>()
   const earlier = earlierNotes(store, spaceId, folder)
-  const dayBefore = earlierDays(store, spaceId, folder, earlier.ofFolder.length > 0)
+  const dayBefore = earlierDays(store, spaceId, folder)
   // Earlier imports didn't read as many names of days. A note that one made of such a file has its lines.
   const isNoteHere = (path: string, title: string): boolean =>
     earlier.byTitle.has(titleKey(title)) ||
@@ -347,14 +323,10 @@ export const planImport = async (
       tooLong.push(file.path)
       continue
     }
-    const { body, drawing, ...text } = note
+    const { body, drawing: _, ...text } = note
     const day = isNoteHere(file.path, text.title)
       ? null
-      : (note.day ?? dayBefore(file.path, dayOfFile(file.path, content.readDay), body))
-    const digest = createHash("sha256")
-      .update(fieldsAsCode(text.fields ?? []) + body)
-      .update(drawing?.scene ?? "")
-      .digest("hex")
+      : (note.day ?? dayBefore(file.path, dayOfFile(file.path, content.readDay)))
     const marks = Array.from(body.matchAll(/[ \t](\^[\w-]+)[ \t]*$/gm), ([, mark]) => mark!)
     for (const [, mark] of body.matchAll(/#(\^[\w-]+)(?=[|\]])/g)) linkedMarks.add(mark!)
     for (const [, target] of body.matchAll(headingLink)) linkedHeadings.add(headingAnchor(target!))
@@ -366,7 +338,6 @@ export const planImport = async (
       headings,
       hasLinkedLines: linkedLine.test(body),
       file,
-      digest,
     })
   }
   const names = createImportNames(store, spaceId, content.readDay)

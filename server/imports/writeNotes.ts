@@ -73,16 +73,10 @@ const writeObject = (upload: Upload, batch: ImportBatch, note: NewNote): void =>
   if (isObjectLive(here)) {
     if (isOnlyTextChanged(store, here.id)) return
     const properties = JSON.stringify({ ...propertiesOf(here), ...note.properties })
-    const isRenamed = note.earlierTitles?.includes(String(here.title))
-    const title = isRenamed ? note.title : String(here.title)
     const created_at = note.createdAt ?? here.created_at ?? null
-    const next = { ...here, title, class_id: note.classId, properties, created_at }
+    const next = { ...here, class_id: note.classId, properties, created_at }
     if (Object.entries(next).every(([name, value]) => sameStored(here[name], value))) return
     rows.write("objects", next)
-    if (title === here.title) return
-    // If another note has the title, this one keeps its old one.
-    titledBy.set(here.id, { index: outcomes.length, isNew: false })
-    outcomes.push(applied)
     return
   }
   if (here && !note.comesBack) return
