@@ -444,6 +444,23 @@ test("rows stay in their places while one works in them, and move when one goes 
   expect(errors).toEqual([])
 })
 
+test("mentions are linked one after the other, each where one saw it", async () => {
+  const walks = ["Ada", "Bo", "Cy"].map(title => ({ title, lines: ["A walk in the Garden"] }))
+  const { page } = await showNotes([{ title: "Garden" }, ...walks], "Garden")
+  const rows = page.locator("[data-unlinked-mention]")
+  await expect.poll(() => rows.count()).toBe(3)
+  for (const at of [0, 1]) {
+    await rows.nth(at).getByRole("button", { name: "Link" }).click()
+    await page
+      .locator(`[data-backlinks] [data-count="${at + 1}"]`)
+      .first()
+      .waitFor()
+  }
+  expect(await rows.count()).toBe(3)
+  await page.locator("main header").first().click()
+  await expect.poll(() => rows.count()).toBe(1)
+})
+
 test("the search page draws only the names in sight", async () => {
   const notes = Array.from({ length: 300 }, (_, n) => ({ title: `Letter ${n}` }))
   const { page } = await showNotes(notes)

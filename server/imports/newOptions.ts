@@ -25,7 +25,7 @@ const mostOptions = 200
 /** The new options by the ids of their type and their property. */
 export type NewOptions = ReadonlyMap<string, ReadonlyMap<string, readonly PropertyOption[]>>
 
-/** Collects the options of properties while notes are read. */
+/** Collects the options of properties while notes are read. A value that becomes none stays in its note's text. */
 export const optionMaker = (spaceId: string) => {
   const made = new Map<string, Map<string, PropertyOption[]>>()
   const withOptions = (

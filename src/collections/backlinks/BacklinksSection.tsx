@@ -182,6 +182,11 @@ export const BacklinksSection = ({ objectId, day, host = "main" }: BacklinksSect
     mentions: () => (
       <MentionList
         {...mentions}
+        soon={() => {
+          // With the first link there is a tab for links, too. One goes on in this one.
+          setChosen("mentions")
+          mentions.soon()
+        }}
         host={host}
         targetId={objectId}
         layout={view.layout}

@@ -1,6 +1,6 @@
 /** A board with a column for each group. Cards can be dragged to other columns. */
 import { Ellipsis } from "lucide-react"
-import { type DragEvent, memo, useDeferredValue, useLayoutEffect, useRef, useState } from "react"
+import { type DragEvent, memo, useLayoutEffect, useRef, useState } from "react"
 import { ObjectLink } from "#core/navigation/links/linkClicks.tsx"
 import { keepInnerPosition } from "#core/navigation/tabs/scrollPositions.ts"
 import type { TitleAnswer } from "#data/objects/byTitle.ts"
@@ -24,8 +24,6 @@ import "./layouts.css"
 
 const cardType = "application/x-plenkos-card"
 const cardPitch = 92
-/** About as many columns as fit on a screen. The cards of the others follow a moment later. */
-const columnsOnScreen = 4
 
 /**
  * The card that is dragged, on any board of the page. A card from another window is unknown
@@ -191,22 +189,13 @@ const ColumnCards = ({ group: { objects }, groups, board }: CardsProps) => {
 interface BoardColumnProps extends BoardProps {
   readonly group: ViewGroup
   readonly groups: readonly ViewGroup[]
-  readonly isInSight: boolean
   readonly adding: boolean
   readonly onAdding: (isOpen: boolean) => void
 }
 
-const BoardColumn = ({
-  group,
-  groups,
-  isInSight,
-  adding,
-  onAdding,
-  ...board
-}: BoardColumnProps) => {
+const BoardColumn = ({ group, groups, adding, onAdding, ...board }: BoardColumnProps) => {
   const { objects, key } = group
   const { isMarked, setMarked, onDragLeave } = useDropMark()
-  const isLater = useDeferredValue(true, false)
   const cards = useRef<HTMLDivElement>(null)
   // A new card is the last one.
   useLayoutEffect(() => {
@@ -250,11 +239,7 @@ const BoardColumn = ({
           </span>
         </h3>
         <div ref={cards} className="board-cards" {...listScroller}>
-          {isInSight || isLater ? (
-            <ColumnCards group={group} groups={groups} board={board} />
-          ) : (
-            <div style={{ height: objects.length * cardPitch }} />
-          )}
+          <ColumnCards group={group} groups={groups} board={board} />
         </div>
         {board.canCreate(group) ? (
           <div className="p-1.5">
@@ -302,12 +287,11 @@ export const BoardLayout = ({ groups, search, ...board }: BoardLayoutProps) => {
   }, [search])
   return (
     <div ref={columns} data-board="" className="fade-ends flex gap-2.5 overflow-x-auto pb-3">
-      {groups.map((group, at) => (
+      {groups.map(group => (
         <BoardColumn
           key={group.key}
           group={group}
           groups={groups}
-          isInSight={at < columnsOnScreen}
           adding={adding === group.key}
           onAdding={isOpen => setAdding(isOpen ? group.key : null)}
           {...board}

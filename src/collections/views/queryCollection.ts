@@ -7,7 +7,6 @@ import { notesPageOf } from "#model/objects/builtinClasses.ts"
 import { customProperties, installedClasses } from "#model/objects/classRegistry.ts"
 import { cacheLast } from "#model/objects/objectGroups.ts"
 import { isLive, type ObjectRecord } from "#model/objects/objectRecord.ts"
-import { isObjectProperty } from "#model/objects/propertyKinds.ts"
 import { tagsOf } from "#model/objects/propertyValues.ts"
 import { nameMatcher } from "#model/titles/nameMatching.ts"
 import { aliasesOf } from "#model/titles/objectNames.ts"
@@ -67,26 +66,19 @@ const textToSearch = (object: ObjectRecord, language: Language, titleOf: TitleOf
 
 /**
  * Caches the text of each object, since a search reads all of them at every letter. The cache is
- * cleared when a class or the language changes; texts with links also depend on the names of the linked
- * objects.
+ * cleared when a class, the language or the name of an object changes.
  */
 const searchedTexts = cacheLast((language: Language) =>
-  cacheLast((_classes: unknown) => {
-    const texts = new WeakMap<ObjectRecord, string>()
-    return cacheLast((titleOf: TitleOf) => {
-      const textsWithLinks = new WeakMap<ObjectRecord, string>()
+  cacheLast((_classes: unknown) =>
+    cacheLast((titleOf: TitleOf) => {
+      const texts = new WeakMap<ObjectRecord, string>()
       return (object: ObjectRecord): string => {
-        const made = texts.get(object) ?? textsWithLinks.get(object)
-        if (made !== undefined) return made
-        const text = textToSearch(object, language, titleOf)
-        const hasLinks =
-          tagsOf(object).length > 0 || customProperties(object.objectClassId).some(isObjectProperty)
-        const kept = hasLinks ? textsWithLinks : texts
-        kept.set(object, text)
+        const text = texts.get(object) ?? textToSearch(object, language, titleOf)
+        texts.set(object, text)
         return text
       }
-    })
-  }),
+    }),
+  ),
 )
 
 type Selector = (object: ObjectRecord) => boolean

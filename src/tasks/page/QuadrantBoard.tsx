@@ -92,17 +92,12 @@ const Unsorted = ({ tasks }: Pick<SectionProps, "tasks">) => (
 
 export const QuadrantBoard = ({ tasks, today }: SectionProps) => {
   const { cells, unsorted } = useMemo(() => quadrantCells(tasks), [tasks])
-  const firstRow = Math.max(cells.q1.length, cells.q2.length)
   return (
     <>
       <div className="quadrants">
         {taskQuadrants.map(quadrant => (
           <Cell key={quadrant} quadrant={quadrant} count={cells[quadrant].length}>
-            <LongRows
-              rows={cells[quadrant]}
-              // The second row of quadrants is out of sight below a long first one.
-              most={Math.max(0, cardsAtFirst - (quadrant > "q2" ? firstRow : 0))}
-            >
+            <LongRows rows={cells[quadrant]} most={cardsAtFirst}>
               {task => (
                 // biome-ignore lint/a11y/noStaticElementInteractions: the task's menu does the same.
                 <div key={task.id} draggable onDragStart={dragTask(task)}>

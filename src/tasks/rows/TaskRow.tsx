@@ -64,8 +64,7 @@ export const TaskCheckbox = ({ task, day, className, isTabStop = false }: TaskCh
       onClick={event => {
         event.preventDefault()
         event.stopPropagation()
-        // A ticked task may leave the list. The second press of a double click
-        // would then tick the next one.
+        // A double click ticks once.
         if (event.detail < 2) toggleTasksNow([task], day)
       }}
     >
