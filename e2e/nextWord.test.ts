@@ -269,6 +269,36 @@ test("in an opened tab one writes", async () => {
     .toEqual(["dad had a map"])
 })
 
+test("the first word of an input method stands at the caret below today's text until it is whole", async () => {
+  const { page, device } = await showNotes([{ title: "Garden" }])
+  const devtools = await device.newCDPSession(page)
+  await goTo(page, "/journal")
+  await page.locator("main h1", { hasText: /^\d/ }).waitFor()
+  await page.keyboard.press("Enter")
+  await page.keyboard.type("Rain")
+  await page.locator(outline).getByText("Rain").waitFor()
+  await goTo(page, "/notes")
+  await page.locator('[data-slot="sidebar"]').getByText("Journal", { exact: true }).click()
+  await expect.poll(() => caretInSight(page)).toEqual({ text: "" })
+  const before = await linesOf(page)
+  await devtools.send("Input.imeSetComposition", {
+    text: "dajia",
+    selectionStart: 5,
+    selectionEnd: 5,
+  })
+  await expect.poll(() => caretInSight(page)).toEqual({ text: "dajia" })
+  expect(await linesOf(page)).toEqual(before)
+  // The candidates show beside the field.
+  const distance = await page.evaluate(() => {
+    const line = document.querySelector("[data-coming-line]")!.getBoundingClientRect()
+    const field = document.activeElement!.getBoundingClientRect()
+    return Math.hypot(line.left - field.left, line.top - field.top)
+  })
+  expect(distance).toBeLessThan(20)
+  await devtools.send("Input.insertText", { text: "大家" })
+  await expect.poll(() => linesOf(page)).toEqual([...before, "大家"])
+})
+
 test("a word of an input method takes the place of selected lines", async () => {
   const { page, device } = await showNotes([{ title: "Lists", lines: ["one", "two", "three"] }])
   await page.locator(`${outline} [data-block-text]`).first().click()

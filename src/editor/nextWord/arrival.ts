@@ -4,6 +4,7 @@ import { zoomIdOfPath } from "#core/navigation/routes/routes.ts"
 import { rereadMarks } from "#data/bodies/bodyLoading.ts"
 import { isUntouchedPlaceholder } from "#data/objects/seedBody.ts"
 import { firstEmptyBlock, lastEmptyTailBlock } from "#model/blocks/blockSpecs.ts"
+import { isVisible } from "#model/blocks/treeReading.ts"
 import { isPlainEmpty } from "#model/ops/blockContent.ts"
 import {
   type CaretRequest,
@@ -18,21 +19,20 @@ import { dispatchAndFocus, outlineStore, setEditing } from "#model/store/outline
 const isTextComing = (objectId: string): boolean =>
   rereadMarks.getState().ids.has(objectId) && isUntouchedPlaceholder(objectId) !== null
 
+/** Only whoever writes has to see the line. */
+const caretFor = (isWriting: boolean): CaretRequest => (isWriting ? "end" : { unscrolled: "end" })
+
 /**
  * Puts the caret into a new line at the end of the text. Returns false while the text is still to come. Whoever
  * writes doesn't wait for it: the text comes before the words.
  */
-export const writeAtEnd = (
-  shownPane: string,
-  caret: CaretRequest = "end",
-  isWriting = false,
-): boolean => {
+export const writeAtEnd = (shownPane: string, isWriting = false): boolean => {
   const state = outlineStore.getState()
   const pane = paneToWriteIn(state, shownPane)
   const shown = resolvePane(state, pane)
   if (!shown || (!isWriting && isTextComing(shown.objectId))) return false
   const last = lastEmptyTailBlock(shown.tree, shown.scope)
-  if (last) setEditing({ id: last, caret, pane })
+  if (last) setEditing({ id: last, caret: caretFor(isWriting), pane })
   else dispatchAndFocus({ type: "appendBlock" }, null, pane)
   return true
 }
@@ -47,7 +47,6 @@ export type Destination =
        * text, where a new line is only made for the first letter, so that reading changes nothing.
        */
       readonly line: "empty" | "typed"
-      readonly caret?: CaretRequest
     }
 
 /** Whether the page still has to zoom into the block that its address names, or out of the one before. */
@@ -59,13 +58,13 @@ export const enterText = (to: Destination, shown: ResolvedPane, isWriting: boole
   const { tree, scope } = shown
   if ("id" in to) {
     // The line can still appear.
-    if (tree.blocks.has(to.id)) setEditing(to)
+    if (tree.blocks.has(to.id) && isVisible(tree, scope, to.id)) setEditing(to)
     return
   }
-  const { pane, line, caret = "end" } = to
+  const { pane, line } = to
   const empty = line === "empty" && tree.blocks.get(firstEmptyBlock(tree) ?? "")
-  if (empty && isPlainEmpty(empty)) setEditing({ id: empty.id, caret, pane })
+  if (empty && isPlainEmpty(empty)) setEditing({ id: empty.id, caret: caretFor(isWriting), pane })
   else if (line === "empty" || isWriting || lastEmptyTailBlock(tree, scope) !== null) {
-    writeAtEnd(pane, isWriting ? "end" : caret, isWriting)
+    writeAtEnd(pane, isWriting)
   }
 }

@@ -44,7 +44,7 @@ import { pressedKey } from "#shared/lib/pressedKey.ts"
 import { undoRedoKey } from "../keys/undoRedoKey.ts"
 import { hasTrigger } from "../menus/triggers.ts"
 import { type Destination, enterText, isZoomComing } from "./arrival.ts"
-import { forgetFirstWords, storedWordsOf, takeFirstField } from "./firstField.ts"
+import { forgetFirstWords, takeFirstField } from "./firstField.ts"
 import { isHeldKey } from "./heldKeys.ts"
 import {
   type HeldText,
@@ -152,6 +152,8 @@ const arrive = (isWriting = hasTypedAhead()): void => {
   // The page before still stands there, and can't take the focus.
   if (isInMain() && isNoteOnItsWay(getRouter().state)) return
   const { field, page, to } = coming
+  // The page would show a line for the word, and the word below that.
+  if (isComposingIn(field)) return
   // Lists of notes and tags open only once their names are there, and the next keys choose in them.
   if (!areTitlesKnown() && hasTrigger(field.value)) return
   const shown = resolvePane(outlineStore.getState(), to.pane)
@@ -251,6 +253,7 @@ const listen = (field: HTMLTextAreaElement, { leave }: ComingCaret): (() => void
     showLine()
     arrive()
   })
+  field.addEventListener("compositionend", arriveSoon)
   field.addEventListener("focus", arriveSoon)
   // A press on something else takes the caret away. The typed letters still go to the expected text.
   const endPresses = onOutsidePress(event => {
@@ -295,7 +298,7 @@ export const expectCaret = (
   const caret: ComingCaret = {
     leave: () => {
       const held = drop(expected)
-      if (held) void writeTypedText(held, note, storedWordsOf(field))
+      if (held) void writeTypedText(held, note, () => forgetFirstWords(field))
     },
     isLast: () => {
       const { activeElement } = document

@@ -163,10 +163,6 @@ export const forgetFirstWords = (field: HTMLTextAreaElement): void => {
   if ((tabWords.read()?.left ?? key) === key) tabWords.remove()
 }
 
-/** The function that removes the stored words, if the next page would find any. */
-export const storedWordsOf = (field: HTMLTextAreaElement): (() => void) | undefined =>
-  field.hasAttribute(keptAs) ? () => forgetFirstWords(field) : undefined
-
 /** Removes the field, for pages in which nobody writes. */
 export const dropFirstField = (): void => {
   const field = takeFirstField()

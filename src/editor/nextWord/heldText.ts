@@ -12,8 +12,8 @@ type Piece = DataTransfer | KeyboardEvent
 
 export interface HeldText {
   readonly text: string
-  /** What the signs stand for. Null for keys of an earlier page. */
-  readonly pieces?: readonly (Piece | null)[]
+  /** What the signs stand for. */
+  readonly pieces?: readonly Piece[]
 }
 
 /** Browsers show nothing for these characters, and nobody types them. */

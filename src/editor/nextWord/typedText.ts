@@ -66,7 +66,7 @@ export const writeBehind = async (
 interface TypedText {
   readonly held: HeldText
   readonly note: AwaitedNote
-  /** Called once the text is stored, if the next page would find it in its first field. */
+  /** Called once the text is stored. */
   readonly onKept: (() => void) | undefined
 }
 

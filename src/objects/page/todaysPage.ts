@@ -106,7 +106,7 @@ export const expectToday = (): void => {
   // On a phone the keyboard would appear although the user only wants to read.
   if (currentPref(readingModePref) || (isThere && hasCoarsePointerOnly())) return
   const id = noteOfToday(day)
-  const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
+  const to = { pane: "main", line: "typed" } as const
   const caret = expectCaret(noteOfDay(day, id), { to, page: day })
   waitForWords()
   const beginIt = (noteId: string | undefined) => {
@@ -129,7 +129,7 @@ export const openToday = (): void => {
 
 const expectLineIn = (note: AwaitedNote, page: string | null = null): void => {
   if (!maySetCaret()) return
-  const to = { pane: "main", line: "typed", caret: { unscrolled: "end" } } as const
+  const to = { pane: "main", line: "typed" } as const
   expectCaret(note, { to, page })
   waitForWords()
 }

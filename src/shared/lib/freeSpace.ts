@@ -15,11 +15,8 @@ export const isFreeSpace = (target: EventTarget | null): boolean =>
   target instanceof Element && !target.closest(controls)
 
 /** The page whose free space was pressed, or null if an element there takes the press itself. */
-export const pageOfFreeSpace = (target: EventTarget | null): Element | null => {
-  const page = target instanceof Element ? target.closest(pageScrollers) : null
-  const control = page && (target as Element).closest(controls)
-  return control && page.contains(control) ? null : page
-}
+export const pageOfFreeSpace = (target: EventTarget | null): Element | null =>
+  isFreeSpace(target) ? (target as Element).closest(pageScrollers) : null
 
 /** A press between the tabs of the window does nothing, so it leaves the caret where it is. */
 export const isBetweenTabs = (target: EventTarget | null): boolean =>
