@@ -22,7 +22,6 @@ import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
 import { InlineAlert } from "#shared/controls/InlineAlert.tsx"
 import { KeyHint } from "#shared/controls/KeyHints.tsx"
 import { returnText, useKeptText } from "#shared/controls/keptFields.ts"
-import { classNames } from "#shared/lib/classNames.ts"
 import { arrowDirection, isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { doAgainNow, tellSection } from "../actions/tellSection.ts"
@@ -226,8 +225,6 @@ const QuickAddForm = () => {
 
   const chips = taskPreviewChips(parse, today)
   const contextObjects = context.flatMap(id => objects.get(id) ?? [])
-  // Above the keyboard of a phone on its side, there is room only for the notes to choose from.
-  const makesRoom = candidates.length > 0 && "[@media(height<32rem)]:hidden"
   const boxEdge = parse.quadrant && { "--edge": quadrantColor(parse.quadrant) }
   return (
     <DialogContent
@@ -290,13 +287,7 @@ const QuickAddForm = () => {
       <span role="status" className="sr-only">
         {joinItems(chips.map(({ label }) => label))}
       </span>
-      <div
-        className={classNames(
-          "flex flex-none flex-wrap items-center gap-1.5 px-4.5 pb-3.5",
-          makesRoom,
-        )}
-        data-chips=""
-      >
+      <div className="flex flex-none flex-wrap items-center gap-1.5 px-4.5 pb-3.5" data-chips="">
         {chips.map(({ kind, label }) => {
           const Icon = chipIcons[kind]
           return (
@@ -330,12 +321,7 @@ const QuickAddForm = () => {
           {conflict && translate("tasks.conflictHint")}
         </InlineAlert>
       )}
-      <footer
-        className={classNames(
-          "flex flex-none flex-wrap items-center gap-x-4 gap-y-2 border-t border-border px-4.5 py-2.5 text-xs text-muted-foreground",
-          makesRoom,
-        )}
-      >
+      <footer className="flex flex-none flex-wrap items-center gap-x-4 gap-y-2 border-t border-border px-4.5 py-2.5 text-xs text-muted-foreground">
         <span className="contents max-md:hidden">
           {!conflict && (
             <>
