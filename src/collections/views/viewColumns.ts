@@ -56,7 +56,7 @@ const fixedColumns = {
   },
   tags: {
     field: "tag",
-    width: 120,
+    width: 170,
     atFirst: "always",
     text: (object, { language, titleOf }) => joinItems(tagsOf(object).map(titleOf), language),
   },
