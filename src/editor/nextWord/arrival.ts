@@ -9,6 +9,8 @@ import { isPlainEmpty } from "#model/ops/blockContent.ts"
 import {
   type CaretRequest,
   type EditingState,
+  notePane,
+  type OutlineState,
   paneToWriteIn,
   type ResolvedPane,
   resolvePane,
@@ -53,15 +55,32 @@ export type Destination =
 export const isZoomComing = ({ pane, scope }: ResolvedPane): boolean =>
   pane === "main" && zoomIdOfPath(getRouter().state.location.pathname) !== scope
 
+/** Blocks in tabs show in panes of their own, which exist only once the tab is drawn. */
+const isInTab = (pane: ResolvedPane, id: string): boolean => {
+  const { tree, scope } = pane
+  const parentId = tree.blocks.get(id)?.parentId
+  if (!parentId || id === scope || parentId === scope) return false
+  return tree.blocks.get(parentId)?.kind === "tab" || isInTab(pane, parentId)
+}
+
+/** The pane that shows the line. The parts of a note and open tabs have panes of their own. */
+export const paneWithLine = (state: OutlineState, outer: string, id: string): string | undefined =>
+  [...state.panes.keys()].find(pane => {
+    const shown = notePane(pane) === outer ? resolvePane(state, pane) : null
+    if (!shown?.tree.blocks.has(id) || isInTab(shown, id)) return false
+    return isVisible(shown.tree, shown.scope, id)
+  })
+
 /** Puts the caret into its line if that is there, or into a new one at the end. */
 export const enterText = (to: Destination, shown: ResolvedPane, isWriting: boolean): void => {
-  const { tree, scope } = shown
+  const { pane, tree, scope } = shown
   if ("id" in to) {
+    const paneOfLine = paneWithLine(outlineStore.getState(), pane, to.id)
     // The line can still appear.
-    if (tree.blocks.has(to.id) && isVisible(tree, scope, to.id)) setEditing(to)
+    if (paneOfLine) setEditing({ ...to, pane: paneOfLine })
     return
   }
-  const { pane, line } = to
+  const { line } = to
   const empty = line === "empty" && tree.blocks.get(firstEmptyBlock(tree) ?? "")
   if (empty && isPlainEmpty(empty)) setEditing({ id: empty.id, caret: caretFor(isWriting), pane })
   else if (line === "empty" || isWriting || lastEmptyTailBlock(tree, scope) !== null) {

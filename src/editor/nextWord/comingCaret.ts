@@ -156,7 +156,7 @@ const arrive = (isWriting = hasTypedAhead()): void => {
   if (isComposingIn(field)) return
   // Lists of notes and tags open only once their names are there, and the next keys choose in them.
   if (!areTitlesKnown() && hasTrigger(field.value)) return
-  const shown = resolvePane(outlineStore.getState(), to.pane)
+  const shown = resolvePane(outlineStore.getState(), notePane(to.pane))
   if (!shown || shown.objectId !== page || isZoomComing(shown)) return
   enterText(to, shown, isWriting)
 }

@@ -83,16 +83,16 @@ const isForPlace = (words: FirstWords, hash: string): boolean =>
     : words.hash === hash
 
 /** The words for this address. None if another tab has written them or they belong to another account. */
-const takeFirstWords = (hash: string): HeldText | undefined => {
+const takeFirstWords = (hash: string): string | undefined => {
   const words = tabWords.read()
   if (!words || !isForPlace(words, hash)) return
   tabWords.remove()
   const { text } = words
-  if (!words.left) return { text }
+  if (!words.left) return text
   const kept = readTextRecord(words.left)
   if (!kept || (kept.user ?? lastUser()) !== lastUser()) return
   storedText(words.left).remove()
-  return { text }
+  return text
 }
 
 /**

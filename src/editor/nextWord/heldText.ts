@@ -36,10 +36,9 @@ export const holdPaste = (field: HoldingField, data: DataTransfer): void =>
   holdPiece(field, copyOfClipboard(data))
 
 /** Makes the field. It can begin with a text that was held before. */
-export const makeHoldingField = ({ text, pieces = [] }: HeldText = { text: "" }) => {
+export const makeHoldingField = (text = ""): HTMLTextAreaElement => {
   const field: HoldingField = makeHiddenField()
   field.value = text
-  field.heldPieces = pieces
   field.addEventListener("paste", event => {
     if (!event.clipboardData) return
     event.preventDefault()
@@ -48,37 +47,36 @@ export const makeHoldingField = ({ text, pieces = [] }: HeldText = { text: "" })
   return field
 }
 
-export const heldIn = ({ value, heldPieces }: HoldingField): HeldText => ({
+export const heldIn = ({ value, heldPieces = [] }: HoldingField): HeldText => ({
   text: value,
-  ...(heldPieces?.length && { pieces: heldPieces }),
+  pieces: heldPieces,
 })
 
 /** The typed texts, the pastes and the keys in their order. */
-const allPartsOf = ({ text, pieces = [] }: HeldText): readonly (string | Piece)[] =>
+const partsOf = ({ text, pieces = [] }: HeldText): readonly (string | Piece)[] =>
   text.split(signs).flatMap((part, index) => {
     // Every second part is a sign.
     const held = index % 2 ? pieces[part.codePointAt(0)! - firstSign] : part
     return held || []
   })
 
-/** Without the keys, for text that no editor takes over. */
-const partsOf = (held: HeldText): readonly (string | DataTransfer)[] =>
-  allPartsOf(held).flatMap(part => (part instanceof Event ? [] : part))
-
-const plainTextOfPaste = (paste: DataTransfer): string =>
-  paste.getData("text/plain").replace(/\r\n?/g, "\n")
-
+/** What is left of the text where no editor takes it over. */
 export const plainTextOfHeld = (held: HeldText): string =>
   partsOf(held)
-    .map(part => (typeof part === "string" ? part : plainTextOfPaste(part)))
+    .map(part => {
+      if (typeof part === "string") return part
+      return part instanceof Event ? "" : part.getData("text/plain").replace(/\r\n?/g, "\n")
+    })
     .join("")
 
 export const filesOfHeld = (held: HeldText): readonly File[] =>
-  partsOf(held).flatMap(part => (typeof part === "string" ? [] : [...part.files]))
+  partsOf(held).flatMap(part =>
+    typeof part === "string" || part instanceof Event ? [] : [...part.files],
+  )
 
 /** Types and pastes the text in the editor, as its writer would have done there. */
 export const writeHeld = (view: EditorView, held: HeldText): void => {
-  for (const part of allPartsOf(held)) {
+  for (const part of partsOf(held)) {
     if (typeof part === "string") typeText(view, part)
     else if (part instanceof Event) playKey(view, part)
     else pasteData(view, part)

@@ -1,22 +1,16 @@
 import { flushSync } from "react-dom"
 import { zoomPane } from "#core/navigation/routes/router.ts"
-import { expectCaret, isCaretComing } from "#editor/nextWord/comingCaret.ts"
+import { paneWithLine } from "#editor/nextWord/arrival.ts"
+import { expectCaret, expectLine, isCaretComing } from "#editor/nextWord/comingCaret.ts"
 import { waitForWords } from "#editor/nextWord/nextWord.ts"
-import { type AwaitedNote, existingNote } from "#editor/nextWord/typedText.ts"
+import { existingNote } from "#editor/nextWord/typedText.ts"
 import { treeKey } from "#model/blocks/block.ts"
-import {
-  isInScope,
-  isVisible,
-  nearestVisibleAncestor,
-  treeHasContent,
-} from "#model/blocks/treeReading.ts"
+import { isInScope, nearestVisibleAncestor, treeHasContent } from "#model/blocks/treeReading.ts"
 import type { Restored } from "#model/store/outlineHooks.ts"
 import {
   type CaretSnapshot,
-  type EditingState,
   notePane,
   partOfBlock,
-  type ResolvedPane,
   resolvePane,
 } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
@@ -62,30 +56,6 @@ const showCaret = (pane: string, { editing, selection }: CaretSnapshot): void =>
   requestAnimationFrame(() => showRow(pane, head))
 }
 
-/**
- * Whether the block is in a tab. Blocks in tabs show in panes of their own, which exist only once
- * the tab is drawn.
- */
-const isInTab = (pane: ResolvedPane, id: string): boolean => {
-  const { tree, scope } = pane
-  const parentId = tree.blocks.get(id)?.parentId
-  if (!parentId || id === scope || parentId === scope) return false
-  return tree.blocks.get(parentId)?.kind === "tab" || isInTab(pane, parentId)
-}
-
-/**
- * The pane that shows the block after zooming; the parts of a note and open tabs have panes of
- * their own.
- */
-const paneWithLine = (outer: string, zoomed: string | null, id: string): string | undefined => {
-  const state = outlineStore.getState()
-  if ((state.panes.get(outer)?.scope ?? null) !== zoomed) return undefined
-  return [...state.panes.keys()].find(pane => {
-    const shown = notePane(pane) === outer && resolvePane(state, pane)
-    return shown && !isInTab(shown, id) && isVisible(shown.tree, shown.scope, id)
-  })
-}
-
 /** Zooms, and puts the caret at the given place, so that the next keys are text. */
 const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapshot): void => {
   const outer = notePane(pane)
@@ -100,32 +70,14 @@ const zoomWithCaret = (pane: string, blockId: string | null, caret: CaretSnapsho
     openPartDrawer(outer, objectId, part)
   }
   flushSync(() => zoomPane(pane, blockId))
-  const written = paneWithLine(outer, blockId, id)
+  const isZoomed = (outlineStore.getState().panes.get(outer)?.scope ?? null) === blockId
+  const written = isZoomed && paneWithLine(outlineStore.getState(), outer, id)
   const isShown = written && isPaneDrawn(written)
   if (isShown) flushSync(() => drawRow(written, blockInSight(written, id)))
   if (isShown && rowElement(written, blockInSight(written, id))) showCaret(written, caret)
+  // The address waits while all notes are being read, and a tab draws its lines a moment later.
   else if (caret.editing)
-    waitForLine(existingNote(objectId, part), caret.editing, () => paneWithLine(outer, blockId, id))
-}
-
-/**
- * The pane with the line may appear only later: the address waits while all notes are being read,
- * and a tab draws its lines a moment later.
- */
-const waitForLine = (
-  note: AwaitedNote,
-  line: EditingState,
-  findPane: () => string | undefined,
-): void => {
-  setEditing(null)
-  const coming = expectCaret(note)
-  const goThere = () => {
-    const pane = findPane()
-    if (pane) coming.goTo({ ...line, pane })
-    if (pane || !coming.isLast()) stop()
-  }
-  const stop = outlineStore.subscribe(() => queueMicrotask(goThere))
-  goThere()
+    expectLine(existingNote(objectId, part), { ...caret.editing, pane: outer })
 }
 
 /** Zooms into a block without the line in which the user is writing. The next words go below its text. */
