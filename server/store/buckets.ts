@@ -57,7 +57,7 @@ const byEveryone = {
 } as const
 
 /** The server's id for a row that each account has for itself. Devices know it by `id` (see `deviceId`). */
-export const ownRowId = (id: string, userId: string): string => `${id}:${userId}`
+export const ownRowId = (id: string, owner: string): string => `${id}:${owner}`
 
 const withoutOwner = (id: string): string => id.replace(/:.*/s, "")
 

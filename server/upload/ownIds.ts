@@ -24,10 +24,11 @@ export const withOwnIds = ({ rows, renamed }: Upload, op: RowOp): RowOp => {
 }
 
 /** Tells devices where their notes are now, as after a merge: tabs and links then lead there. */
-export function* tellOwnIds({ store, rows, renamed, userId, now }: Upload): Steps<void> {
+export function* tellOwnIds({ store, rows, renamed, now }: Upload): Steps<void> {
   for (const [id, target_id] of renamed) {
     yield
-    const redirectId = ownRowId(id, userId)
+    // No stranger can compute the new id, and so take this one, too.
+    const redirectId = ownRowId(id, target_id)
     const note = rows.read("objects", target_id)
     if (!note || store.readRow("object_redirects", redirectId)) continue
     const redirect = { ...emptyRow("object_redirects", redirectId), target_id, created_at: now }
