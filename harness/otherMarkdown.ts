@@ -13,8 +13,7 @@ const textOf = ({ children }: Token): string => {
       const { type, content, markup } = token
       if (type === "text" || type === "text_special") return content
       if (type === "code_inline") return `\`${content}\``
-      if (type === "hardbreak") return "⏎"
-      if (type === "softbreak") return " "
+      if (/^(?:hard|soft)break$/.test(type)) return "⏎"
       if (type === "image") return `![${content}](${token.attrGet("src")})`
       if (type === "link_open") hrefs.push(token.attrGet("href")!)
       if (type === "link_open") return "["
@@ -83,8 +82,7 @@ export const textsElsewhere = (markdown: string): string[] | null => {
         }
         // Pictures stand in lines of their own.
         if (type === "image") return address === null ? "" : content
-        if (type === "softbreak") return " "
-        return type === "hardbreak" ? "\n" : content
+        return /^(?:hard|soft)break$/.test(type) ? "\n" : content
       })
       .join("")
   }

@@ -4,12 +4,7 @@ import { dayReader, type ReadDay, readUsualDay } from "#exchange/foreignNotes/da
 import { readDrawingNote } from "#exchange/foreignNotes/drawingNotes.ts"
 import { folderReaders, isPlainText } from "#exchange/foreignNotes/folderNotes.ts"
 import type { NoteMarkup } from "#exchange/foreignNotes/noteHtml.ts"
-import {
-  baseName,
-  type NoteText,
-  withoutExtension,
-  withoutId,
-} from "#exchange/foreignNotes/noteText.ts"
+import type { NoteText } from "#exchange/foreignNotes/noteText.ts"
 import {
   type FolderSource,
   type ImportReason,
@@ -81,26 +76,6 @@ const outlinerFormat = (format: string): string =>
     return part.startsWith("d") ? part.toUpperCase() : part.startsWith("y") ? "YYYY" : "dddd"
   })
 
-const linkedName = /\[\[([^[\]|#\n]+)/g
-
-/**
- * Whether a note names another one in double brackets, as people write it in an application for notes. Its
- * settings can be missing: Safari leaves out what is hidden in a folder, and others pick a part of it.
- */
-const hasLinksByName = async (files: ImportPackage["files"]): Promise<boolean> => {
-  const nameOf = (path: string) => baseName(withoutExtension(path)).trim().toLowerCase()
-  const notes = [...files.values()].filter(
-    ({ path, size }) => isNotePath(path) && size <= maxNoteBytes,
-  )
-  const names = new Set(notes.map(({ path }) => nameOf(path)))
-  for (const note of notes) {
-    for (const [, name] of decodeNote(await note.read()).matchAll(linkedName)) {
-      if (names.has(nameOf(name!))) return true
-    }
-  }
-  return false
-}
-
 interface FolderRules {
   readonly refusal: ImportReason
   readonly tag: string
@@ -109,8 +84,6 @@ interface FolderRules {
   readonly dayFormats: (files: ImportPackage["files"]) => Promise<readonly string[]>
   /** Where the journal is, from the application's settings. Without it, every date belongs to the journal. */
   readonly journalPlace?: (files: ImportPackage["files"]) => Promise<JournalPlace>
-  /** Whether the application shows each line of a paragraph on its own. */
-  readonly showsBreaks: (files: ImportPackage["files"]) => Promise<boolean>
 }
 
 const dailySettings = ".obsidian/daily-notes.json"
@@ -127,7 +100,6 @@ const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
       const setting = /^[^;\n]*:journal\/(?:page-title|file-name)-format\s+"([^"\n]+)"/gm
       return Array.from(config.matchAll(setting), ([, format]) => outlinerFormat(format!))
     },
-    showsBreaks: async () => true,
   },
   obsidian: {
     refusal: "not_obsidian_vault",
@@ -145,14 +117,6 @@ const folderRules: Readonly<Record<FolderSource, FolderRules>> = {
       const isExport = isExportedLibrary([...files.keys()].filter(isNotePath))
       return { folder: isExport ? exportFolder.slice(0, -1) : "", isWhole: false }
     },
-    // Of other folders of Markdown, only those come from such an application whose files have ids in their names
-    // or name each other.
-    showsBreaks: async files => {
-      const settings = files.get(appSettings)
-      const names = [...files.keys()].map(withoutExtension)
-      if (!settings) return names.some(name => withoutId(name) !== name) || hasLinksByName(files)
-      return (await readJson(settings)).strictLineBreaks !== true
-    },
   },
 }
 
@@ -160,7 +124,6 @@ const markdownFiles = (
   files: readonly PackageFile[],
   readNote: (path: string, text: string) => NoteText,
   times: Readonly<Record<string, unknown>>,
-  markup: NoteMarkup,
 ): Pick<SourceContent, "notes" | "images" | "problems"> => {
   const notes: SourceNote[] = []
   const problems: ImportProblem[] = []
@@ -180,7 +143,7 @@ const markdownFiles = (
         const note = (isDrawing ? readDrawingNote : readNote)(path, text)
         return isGuessed ? { ...note, isGuessed } : note
       }
-      notes.push({ path, changedAt, markup: isPlainText(path) ? "plain" : markup, read })
+      notes.push({ path, changedAt, markup: isPlainText(path) ? "plain" : "markdown", read })
     }
   }
   return { notes, images: files.filter(({ path }) => isPicturePath(path)), problems }
@@ -190,7 +153,7 @@ const folderContent = async (
   { files }: ImportPackage,
   source: FolderSource,
 ): Promise<SourceContent> => {
-  const { refusal, dayFormats, journalPlace, showsBreaks, ...rules } = folderRules[source]
+  const { refusal, dayFormats, journalPlace, ...rules } = folderRules[source]
   const { readNote, bullets } = folderReaders[source]
   const manifest = await readJson(files.get("plenk-os-folder.json"))
   if (manifest.format !== "plenk-os-folder" || manifest.source !== source) {
@@ -202,9 +165,8 @@ const folderContent = async (
   const journal = journalPlace && journalFiles(notePaths, readDay, await journalPlace(files))
   const read = (path: string, text: string) =>
     readNote(path, text, !journal || journal.has(path) ? readDay : () => null)
-  const markup = (await showsBreaks(files)) ? "markdownWithBreaks" : "markdown"
   const linksByName = files.has(dailySettings) || files.has(appSettings)
-  const content = markdownFiles([...files.values()], read, times, markup)
+  const content = markdownFiles([...files.values()], read, times)
   return { ...content, ...rules, bullets, linksByName, readDay }
 }
 

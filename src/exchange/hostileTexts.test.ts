@@ -29,7 +29,7 @@ const readers: Readonly<Record<string, (text: string) => unknown>> = {
   },
   "a page of an outliner": text => {
     const { body } = readOutlineNote("a.md", text, none)
-    return noteBlocks(body, links, { bullets: false, markup: "markdownWithBreaks" })
+    return noteBlocks(body, links, { bullets: false, markup: "markdown" })
   },
   "a plain text": text => noteBlocks(text, links, { bullets: true, markup: "plain" }),
   "a pasted text": text => pastedMarkdownToBlocks(text),

@@ -88,7 +88,7 @@ test("comments stay as they are written, and hide nothing below them", () => {
 
 # Keel`
   expect(readMarkdown(text, true)).toEqual([
-    "bullet Oars <!-- ask Eva --> <!-- or Bo -->",
+    "bullet Oars <!-- ask Eva -->\n<!-- or Bo -->",
     "bullet Sail",
     "image Boat",
     "text %% Rope %%",

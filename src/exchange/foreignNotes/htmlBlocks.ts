@@ -67,24 +67,16 @@ interface Line {
 
 const emptyLine = (): Line => ({ content: [], pictures: [], anchors: [] })
 
-/** A line break of the file, which other programs show as a blank. No other text consists of one. */
-const softBreak = "\n"
+const isBreak = (node: InlineNode): boolean => node.type === "hardBreak"
 
-const isSoftBreak = (node: InlineNode): boolean => node.type === "text" && node.text === softBreak
-
-const isBreak = (node: InlineNode): boolean => node.type === "hardBreak" || isSoftBreak(node)
-
-const isBlank = (node: InlineNode): boolean =>
-  node.type === "text" && !isSoftBreak(node) && node.text.trim() === ""
+const isBlank = (node: InlineNode): boolean => node.type === "text" && node.text.trim() === ""
 
 /** Whether a picture is at the start or end of a line, or in a line of its own, and not within a sentence. */
-const isApart = (before: InlineNode | undefined, after: InlineNode | undefined): boolean => {
-  if (!before || !after || before.type === "hardBreak" || after.type === "hardBreak") return true
-  return isSoftBreak(before) && isSoftBreak(after)
-}
+const isApart = (before: InlineNode | undefined, after: InlineNode | undefined): boolean =>
+  !before || !after || isBreak(before) || isBreak(after)
 
 const trimmed = (node: InlineNode, side: "trimStart" | "trimEnd"): InlineNode | null => {
-  if (node.type !== "text" || isSoftBreak(node)) return node
+  if (node.type !== "text") return node
   const text = node.text[side]()
   return text ? { ...node, text } : null
 }
@@ -111,13 +103,12 @@ const tidy = (nodes: readonly InlineNode[]): InlineNode[] => {
   return tidied
 }
 
-const withoutSoftBreaks = (content: readonly InlineNode[]): InlineContent =>
+const finishedText = (content: readonly InlineNode[]): InlineContent =>
   withoutCountlessRuns(
     joinContent(
-      content.map(node => {
-        if (node.type !== "text") return node
-        return { ...node, text: isSoftBreak(node) ? " " : node.text.replaceAll(keptBlank, " ") }
-      }),
+      content.map(node =>
+        node.type === "text" ? { ...node, text: node.text.replaceAll(keptBlank, " ") } : node,
+      ),
     ),
   )
 
@@ -239,11 +230,7 @@ class HtmlReader {
     const isMarked = marks.some(({ type }) => type === mark?.type)
     switch (name) {
       case "br":
-        line.content.push(
-          "data-soft" in attribs
-            ? withMarks({ type: "text", text: softBreak }, marks)
-            : { type: "hardBreak" },
-        )
+        line.content.push({ type: "hardBreak" })
         return
       case "img":
         this.#addPicture(line, attribs, marks)
@@ -580,7 +567,7 @@ class HtmlReader {
           ...line.pictures.map(({ block }) => block),
           ...flat(blocks).filter(({ kind }) => kind === "image"),
         )
-        return withoutSoftBreaks(tidy(line.content))
+        return finishedText(tidy(line.content))
       }),
     )
     const align = Array.from({ length: columns }, (_, column) => {
@@ -615,7 +602,7 @@ const finished = (block: HtmlBlock): HtmlBlock => {
   const { children } = block
   return {
     ...block,
-    content: withoutSoftBreaks(block.content),
+    content: finishedText(block.content),
     ...(children && { children: children.map(finished) }),
   }
 }

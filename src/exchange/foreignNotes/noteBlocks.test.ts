@@ -28,7 +28,7 @@ const linesOf = (blocks: readonly BlockSpec[], indent = ""): string[] =>
 const read = (source: "logseq" | "obsidian", text: string): string[] => {
   const { bullets, readNote } = folderReaders[source]
   const { body } = readNote("a.md", text, readUsualDay)
-  return linesOf(noteBlocks(body, links, { bullets, markup: "markdownWithBreaks" }))
+  return linesOf(noteBlocks(body, links, { bullets, markup: "markdown" }))
 }
 
 test.each([

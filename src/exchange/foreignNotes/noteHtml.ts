@@ -19,10 +19,7 @@ import { isHtmlElement } from "./htmlElements.ts"
 import { withNestedLists } from "./listIndents.ts"
 
 export type NoteMarkup =
-  /** Lines of a paragraph belong together. */
   | "markdown"
-  /** The application shows each line of a paragraph on its own. */
-  | "markdownWithBreaks"
   /** A text without markup, except for its lists and headings. */
   | "plain"
 
@@ -399,7 +396,8 @@ const createParser = (markup: NoteMarkup): MarkdownIt => {
     const { tag: name } = tokens[at]!
     return `<${name}${parser.renderer.renderAttrs(tokens[at]!)}></${name}>`
   }
-  rules.softbreak = () => (markup === "markdown" ? "<br data-soft>" : "<br>")
+  // Each line of a file stays a line: nobody can tell those of a poem from those that a program has broken.
+  rules.softbreak = () => "<br>"
   rules.list_item_open = (tokens, at) => {
     const { info, markup } = tokens[at]!
     return info ? `<li value="${info}${markup}">` : "<li>"
