@@ -720,8 +720,7 @@ describe("everything has a name and can be read", () => {
   test.each(["light", "dark"])("in %s colours", async mode => {
     const { page } = await openNotes()
     await page.evaluate(value => localStorage.setItem("plenk-os:theme", value), mode)
-    await page.reload()
-    await waitUntilSaved(page)
+    await reloadReady(page)
     await page.keyboard.press("s")
     await mainColumn(page)
       .getByRole("link", { name: "Beta" })

@@ -49,6 +49,7 @@ test("what is typed while the page loads on an old phone's processor is written"
     ["/journal", outline, "fix the sink", null],
     ["/journal", outline, "dad had a map", firstField],
     [`/o/${ids.Garden}`, "text=A line", "eggs and milk", firstField],
+    [`/journal/${dayAfter(39)}`, "[data-start-writing]", "jam and honey", null],
     [`/journal/${dayAfter(40)}`, "[data-start-writing]", "sandwich lakes", firstField],
     [`/journal/${dayAfter(41)}`, "[data-start-writing]", "a bag of salt", drawnPage],
   ] as const) {
@@ -62,6 +63,19 @@ test("what is typed while the page loads on an old phone's processor is written"
     await slowDown(1)
     await page.locator(outline).getByText(words).waitFor()
     expect(new URL(page.url()).hash).toBe(`#${place}`)
+  }
+})
+
+test("the page of a path without a note takes what is typed, also while it loads", async () => {
+  const { page } = await showNotes([{ title: "Garden" }])
+  for (const [title, load] of Object.entries({ Jam: false, Honey: true })) {
+    await goTo(page, `/path?p=${title}`)
+    await page.locator("[data-start-writing]").waitFor()
+    if (load) await page.reload({ waitUntil: "commit" })
+    await page.locator("textarea:focus").waitFor({ state: "attached" })
+    await page.keyboard.type("dad had a map", { delay: 30 })
+    await page.locator(outline).getByText("dad had a map").waitFor()
+    expect(await titleField(page).inputValue()).toBe(title)
   }
 })
 

@@ -12,15 +12,15 @@ import {
 } from "#core/navigation/keys/shortcutKeys.ts"
 import { getFindHost } from "#core/navigation/notes/findHost.ts"
 import { getRouter, isNoteOnItsWay } from "#core/navigation/routes/router.ts"
-import { isTextPath } from "#core/navigation/routes/routes.ts"
 import {
   focusedSide,
   pressedPlace,
   rememberPressedPlace,
   sideOfElement,
 } from "#core/navigation/tabs/focusSide.ts"
+import { isTextAddress } from "#editor/nextWord/firstField.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { expectPressedNote } from "#objects/page/todaysPage.ts"
+import { expectPage } from "#objects/page/pageCaret.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { findStore, stepFind } from "#outline/find/findState.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
@@ -156,8 +156,8 @@ const startWriting: Step = event => {
   const pane = isNoteOnItsWay(state) ? null : drawnPane(event)
   if (pane !== null) return enterOutline(pane)
   // The text of the note may not be drawn yet.
-  const isText = isTextPath(state.location.pathname)
-  if (isText) expectPressedNote()
+  const isText = isTextAddress(location.hash)
+  if (isText) expectPage()
   return isText
 }
 
@@ -191,8 +191,7 @@ const handleKey = (event: KeyboardEvent): void => {
   const isTaken =
     !isFree ||
     // Letters that are typed before a text is shown are meant for it.
-    (outlineStore.getState().saveState === "loading" &&
-      isTextPath(getRouter().state.location.pathname)) ||
+    (outlineStore.getState().saveState === "loading" && isTextAddress(location.hash)) ||
     !isForPage(event.target) ||
     isInside(event.target, ["visualizationFullscreen"]) ||
     isPopupOpen()

@@ -30,7 +30,7 @@ import { LazyBoundary } from "#model/i18n/LazyBoundary.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
-import { endFirstPresses, expectPressedNote } from "#objects/page/todaysPage.ts"
+import { expectPage } from "#objects/page/pageCaret.ts"
 import { keepLineSteady } from "#outline/pane/steadyLine.ts"
 import { useOutlineDocumentEvents } from "#outline/selection/outlineDocumentEvents.ts"
 import { enterOutline, writeInSelected } from "#outline/selection/selectionKeys.ts"
@@ -245,8 +245,7 @@ export const AppShell = () => {
   const isDrawing = useStateStore(diagramEditorTarget, ({ target }) => target !== null)
   // Must come before the listeners of the page, which handle the keys that selected blocks don't
   // need.
-  useOutlineDocumentEvents(expectPressedNote)
-  useEffect(endFirstPresses, [])
+  useOutlineDocumentEvents(expectPage)
   useAppKeyboard()
   useShellCommands()
   useZenFullscreen()

@@ -3,7 +3,7 @@
  * pages. Begin here when words are gone after a reload.
  */
 import { keepWhileHidden, watchUnfinishedTexts } from "#data/saving/unfinishedTexts.ts"
-import { writeFirstWords } from "#objects/page/todaysPage.ts"
+import { writeFirstWords } from "#objects/page/firstLetters.ts"
 import { returnText } from "#shared/controls/keptFields.ts"
 import { finishNewTask, finishTaskLine, taskLineBeingWritten } from "#tasks/unfinishedTasks.ts"
 

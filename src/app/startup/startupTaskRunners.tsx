@@ -25,7 +25,7 @@ import { isBrowserOnline } from "#data/sync/browserOnline.ts"
 import { startCollapseSync } from "#data/sync/collapseSync.ts"
 import { currentSpaceId, syncDatabase } from "#data/sync/syncDatabase.ts"
 import { startSyncStatus } from "#data/sync/syncStatusStore.ts"
-import { leaveFirstWords } from "#editor/nextWord/firstField.ts"
+import { takeFirstField } from "#editor/nextWord/firstField.ts"
 import { watchExportJobs } from "#exports/exportJobs.ts"
 import { watchImportJobs } from "#imports/importJobs.ts"
 import { todayString } from "#model/dates/timeZone.ts"
@@ -33,7 +33,7 @@ import { watchBlockLeave } from "#model/events/editEvents.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { outlineStore, whenNotesRead } from "#model/store/outlineStore.ts"
-import { expectFirstLetters } from "#objects/page/todaysPage.ts"
+import { expectFirstLetters } from "#objects/page/firstLetters.ts"
 import { followTimeZone } from "#settings/dialog/manualTimeZone.ts"
 import { followReadingFont, readingFont } from "#settings/themes/readingFonts.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
@@ -153,7 +153,8 @@ const drawOutdatedDialog = (): void => {
 const GateScreen = lazyComponent(async () => (await import("../gates/GateScreen.tsx")).GateScreen)
 
 const drawGate = ({ blocked, render }: StartupContext): void => {
-  leaveFirstWords()
+  // Its words stay for their owner.
+  takeFirstField()?.remove()
   if (!blocked) return
   if (blocked.gate === "offline" && isClientOutdated()) {
     // The dialog for outdated clients says everything, so the page below is emptied.

@@ -133,8 +133,9 @@ const isInMain = (): boolean => !isPanelPane(coming?.to?.pane ?? "main")
 
 /** Gives the caret up when the user opens another page, where the next letters belong. */
 const leaveWithPage = ({ location }: RouterState, before: RouterState): void => {
-  const { pathname } = location
-  const isOther = pathname !== before.location.pathname && !isPageOf(pathname, coming?.page ?? null)
+  const { pathname, query } = location
+  const isSame = pathname === before.location.pathname && query === before.location.query
+  const isOther = !isSame && !isPageOf(pathname, coming?.page ?? null)
   if (isOther && isInMain()) leaveComingCaret()
   else arriveSoon()
 }

@@ -1,18 +1,19 @@
 /**
- * A field for letters that are typed before the application is loaded. The page's first script makes it,
- * and the application takes it over. If the page ends before, its words are stored: after a reload they
- * are in the field again, and those of a closed tab are written by the next page.
+ * A field for letters that are typed before the application is loaded. The page's first script makes it on
+ * every page for writing, and the application takes it over. If the page ends before, the next one writes
+ * its words into their note.
  */
 import type { AccountRecord } from "#data/account/account.ts"
 import { lastAccount } from "#data/account/lastAccount.ts"
 import { safeSessionStorage, storedJson, storedText } from "#data/prefs/localValues.ts"
-import { readTextRecord, storeTextRecord, textRecordPrefix } from "#data/saving/textRecords.ts"
+import { storeTextRecord, textRecordPrefix } from "#data/saving/textRecords.ts"
 import { signInPath } from "#exchange/serverTerms.ts"
 import type { EditingState } from "#model/store/outlineState.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { type HeldText, heldIn, makeHoldingField, plainTextOfHeld } from "./heldText.ts"
 
+/** Its value is "pressed" once somebody has pressed the page. */
 const mark = "data-first-field"
 const keptAs = "data-kept-as"
 
@@ -40,10 +41,9 @@ export const writtenLine = storedJson<WrittenLine | null>(
 
 export const isTodaysAddress = (hash: string): boolean => /^(#\/?(journal\/?)?)?$/.test(hash)
 
-const isNotesAddress = (hash: string): boolean => /^#\/(o|journal)\/./.test(hash)
-
+/** Whether the page is a note or a day, or the path of a note, where one writes. */
 export const isTextAddress = (hash: string): boolean =>
-  isTodaysAddress(hash) || isNotesAddress(hash)
+  isTodaysAddress(hash) || /^#\/(o|journal|path)\b/.test(hash)
 
 /** Words that were typed in a page that ended before it knew their note. */
 export interface FirstWords {
@@ -54,66 +54,26 @@ export interface FirstWords {
   readonly at: number
 }
 
-interface TabWords extends FirstWords {
-  /** The key under which other tabs find the same words. Null if there was no room to store them. */
-  readonly left: string | null
-}
-
-const tabWords = storedJson<TabWords | null>(
-  "plenk-os:first-words",
-  value => (isRecord(value) ? (value as unknown as TabWords) : null),
-  safeSessionStorage,
-)
-
 const lastUser = (): string | undefined => (lastAccount.read() as AccountRecord | null)?.user?.id
 
 const newKey = (): string => textRecordPrefix + crypto.randomUUID()
 
 /** Stores words for the next page, if this page can't write them into their note. Of pastes, it keeps the text. */
 export const storeFirstWords = (held: HeldText, hash = "", key = newKey()): void => {
-  const words: FirstWords = { hash, at: Date.now(), text: plainTextOfHeld(held) }
-  const texts = words.text ? [{ kind: "firstWords", data: words } as const] : []
-  const isKept = storeTextRecord(key, lastUser(), texts)
-  tabWords.write({ ...words, left: isKept ? key : null })
+  const data: FirstWords = { hash, at: Date.now(), text: plainTextOfHeld(held) }
+  storeTextRecord(key, lastUser(), data.text ? [{ kind: "firstWords", data }] : [])
 }
 
-const isForPlace = (words: FirstWords, hash: string): boolean =>
-  isTodaysAddress(hash)
-    ? isTodaysAddress(words.hash) && new Date(words.at).toDateString() === new Date().toDateString()
-    : words.hash === hash
-
-/** The words for this address. None if another tab has written them or they belong to another account. */
-const takeFirstWords = (hash: string): string | undefined => {
-  const words = tabWords.read()
-  if (!words || !isForPlace(words, hash)) return
-  tabWords.remove()
-  const { text } = words
-  if (!words.left) return text
-  const kept = readTextRecord(words.left)
-  if (!kept || (kept.user ?? lastUser()) !== lastUser()) return
-  storedText(words.left).remove()
-  return text
-}
-
-/**
- * Makes the field, in the page's first script. Until the application is loaded, all presses lead to it.
- * Its words belong to the address: another address gets a field of its own.
- */
+/** Makes the field, in the page's first script. Another address gets a field of its own. */
 export const makeFirstField = (): void => {
   const { hash, pathname } = location
-  const isForWriting = writtenLine.read()?.address === hash || isTodaysAddress(hash)
-  const isPhone = hasCoarsePointerOnly()
-  // Other notes may only be read, so there a press must ask for the field, and not with a finger.
-  const isUseful = isForWriting || (isNotesAddress(hash) && !isPhone)
   // Somebody who signs in writes a name first.
-  if (!pathname.startsWith("/app/") || pathname === signInPath || !isUseful) return
-  const field = makeHoldingField(takeFirstWords(hash))
+  if (!pathname.startsWith("/app/") || pathname === signInPath || !isTextAddress(hash)) return
+  const field = makeHoldingField()
   field.setAttribute(mark, "")
   // Stored at each letter, since a page that is busy or loading isn't told when it closes.
   const key = newKey()
-  const keep = () => storeFirstWords(heldIn(field), hash, key)
-  if (field.value) keep()
-  field.addEventListener("input", keep)
+  field.addEventListener("input", () => storeFirstWords(heldIn(field), hash, key))
   field.setAttribute(keptAs, key)
   const listening = new AbortController()
   const { signal } = listening
@@ -124,12 +84,13 @@ export const makeFirstField = (): void => {
   document.documentElement.append(field)
   const focus = () => field.focus({ preventScroll: true })
   // A phone would show its keyboard to somebody who only reads.
-  if (isForWriting && !isPhone) focus()
+  if (!hasCoarsePointerOnly()) focus()
   /** Whether the application has taken the field over. It needs the lock until the page ends. */
   const isTaken = () => !field.hasAttribute(mark)
   const onPress = (event: Event) => {
     if (isTaken()) return
     event.preventDefault()
+    field.setAttribute(mark, "pressed")
     focus()
   }
   const onAddress = () => {
@@ -144,9 +105,10 @@ export const makeFirstField = (): void => {
 
 const firstField = (): HTMLTextAreaElement | null => document.querySelector(`textarea[${mark}]`)
 
+/** Whether the user has typed or pressed before the application was there. */
 export const isFirstFieldUsed = (): boolean => {
   const field = firstField()
-  return field !== null && (field === document.activeElement || field.value !== "")
+  return field !== null && (field.getAttribute(mark) === "pressed" || field.value !== "")
 }
 
 export const takeFirstField = (): HTMLTextAreaElement | null => {
@@ -158,20 +120,12 @@ export const takeFirstField = (): HTMLTextAreaElement | null => {
 /** Removes the stored words once they are in their note. */
 export const forgetFirstWords = (field: HTMLTextAreaElement): void => {
   const key = field.getAttribute(keptAs)
-  if (!key) return
-  storedText(key).remove()
-  if ((tabWords.read()?.left ?? key) === key) tabWords.remove()
+  if (key) storedText(key).remove()
 }
 
-/** Removes the field, for pages in which nobody writes. */
+/** Removes the field and its words, in a page in which nobody writes. */
 export const dropFirstField = (): void => {
   const field = takeFirstField()
   field?.remove()
   if (field) forgetFirstWords(field)
-}
-
-/** Leaves the stored words for their owner, in a page that can't open the notes. */
-export const leaveFirstWords = (): void => {
-  takeFirstField()?.remove()
-  if (!tabWords.read()?.left) tabWords.remove()
 }

@@ -35,10 +35,8 @@ export const holdPiece = (field: HoldingField, piece: Piece): void => {
 export const holdPaste = (field: HoldingField, data: DataTransfer): void =>
   holdPiece(field, copyOfClipboard(data))
 
-/** Makes the field. It can begin with a text that was held before. */
-export const makeHoldingField = (text = ""): HTMLTextAreaElement => {
+export const makeHoldingField = (): HTMLTextAreaElement => {
   const field: HoldingField = makeHiddenField()
-  field.value = text
   field.addEventListener("paste", event => {
     if (!event.clipboardData) return
     event.preventDefault()

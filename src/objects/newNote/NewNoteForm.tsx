@@ -28,7 +28,7 @@ import { announce, useAnnouncement } from "#shared/lib/announce.ts"
 import { isComposingKey, wrapIndex } from "#shared/lib/keyLayers.ts"
 import { ObjectIcon } from "#shared/objectDisplay/ObjectIcon.tsx"
 import { openOrCreateTitled } from "../page/openAndWrite.ts"
-import { expectLineOf, openToday } from "../page/todaysPage.ts"
+import { expectWords, openToday } from "../page/pageCaret.ts"
 import { setNewNoteOpen } from "./newNoteState.ts"
 
 interface NewNoteQuickRowProps {
@@ -161,7 +161,7 @@ export const NewNoteForm = ({ onLeave, openQuickAdd }: NewNoteFormProps) => {
         // Draws the popup as closed, since it keeps the focus until then.
         flushSync(() => {})
         navigateToObject(existing.id)
-        expectLineOf(existing.id)
+        expectWords({ objectId: existing.id })
       } else void openOrCreateTitled(title, current)
     })
   }

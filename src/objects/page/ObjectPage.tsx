@@ -1,7 +1,6 @@
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
 import { loadingMarks } from "#data/bodies/bodyLoading.ts"
 import { ComingLine } from "#editor/nextWord/ComingLine.tsx"
-import { classIds } from "#model/objects/builtinClasses.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { OutlineView } from "#outline/pane/OutlinePane.tsx"
 import { OutlineTail } from "#outline/pane/OutlineTail.tsx"
@@ -9,7 +8,7 @@ import { ZoomBar } from "#outline/pane/ZoomBar.tsx"
 import { ObjectHeader } from "../header/ObjectHeader.tsx"
 import { PartDrawer } from "../parts/PartDrawer.tsx"
 import { DayCards, renderPageSlots } from "./PageSlots.tsx"
-import { useCaretOfEmptyPage } from "./todaysPage.ts"
+import { useCaretOfPage } from "./pageCaret.ts"
 
 interface ObjectPageProps {
   /** A pane that shows the object already. */
@@ -25,9 +24,7 @@ export const ObjectPage = ({ pane, objectId, zoom }: ObjectPageProps) => {
   const day = useOutlineStore(({ objects }) => dailyNoteDay(objects.get(objectId))) ?? undefined
   const context = { classId, day, zoom: zoom !== null, readonly: false }
   const isLoading = useStateStore(loadingMarks, ({ ids }) => ids.has(objectId))
-  const isForText = day !== undefined || classId === classIds.page
-  const isWhole = pane === "main" && zoom === null && !isLoading
-  useCaretOfEmptyPage(isForText && isWhole ? objectId : null)
+  useCaretOfPage(pane === "main" && !isLoading ? objectId : null)
   const navigation = renderPageSlots("navigation", context, {
     objectId,
     main: pane === "main",

@@ -17,7 +17,7 @@ import { joinTitlePath, titlePathSteps } from "#model/titles/titlePaths.ts"
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
 import { offerToOpen } from "../fields/takenTitle.ts"
-import { addToDraft, noteAt } from "./StartWriting.tsx"
+import { addToDraft, noteAt } from "./drafts.ts"
 
 /** Opens the note. `caret` is set when the user goes on writing in it. */
 export const openAndWrite = async (

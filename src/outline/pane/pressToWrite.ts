@@ -4,9 +4,7 @@
  */
 import { flushSync } from "react-dom"
 import { clickTolerance } from "#core/navigation/links/textLinks.ts"
-import { mainNoteId } from "#core/navigation/notes/currentNote.ts"
 import { getRouter, isNoteOnItsWay } from "#core/navigation/routes/router.ts"
-import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
 import { activePanelTab, panelPaneKey, panelStore } from "#core/navigation/tabs/panel.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref } from "#data/prefs/preference.ts"
@@ -73,28 +71,17 @@ const middleOfWords = ({ row }: Line): number => {
   return (left + right) / 2
 }
 
-/** The note that the page shows or is loading. */
-const noteOf = (page: Element): { readonly id: string; readonly pane: string } | null => {
-  if (page.matches(attributeSelector("scroll"))) {
-    const id = objectIdOfPath(getRouter().state.location.pathname) ?? mainNoteId()
-    return id ? { id, pane: "main" } : null
-  }
+/** Keeps what is typed until the text is there. `expectPage` does that for the page in the address. */
+const awaitText = (page: Element, expectPage: () => void): void => {
   const tab = activePanelTab(panelStore.getState())
-  return tab ? { id: tab.objectId, pane: panelPaneKey(tab.id) } : null
-}
-
-/** Keeps what is typed until the note's text is there. */
-const awaitText = (page: Element, expectNote: () => void): void => {
-  const note = noteOf(page)
-  if (!note) {
-    if (page.matches(attributeSelector("scroll"))) expectNote()
-    return
+  if (page.matches(attributeSelector("scroll"))) expectPage()
+  else if (tab) {
+    const to = { pane: panelPaneKey(tab.id), line: "typed" } as const
+    expectCaret(existingNote(tab.objectId), { to })
   }
-  const to = { pane: note.pane, line: "typed" } as const
-  expectCaret(existingNote(note.id), { to })
 }
 
-const writeAt = (page: Element, base: string, event: MouseEvent, expectNote: () => void): void => {
+const writeAt = (page: Element, base: string, event: MouseEvent, expectPage: () => void): void => {
   const { clientX, clientY } = event
   const lines = linesOf(page, base)
   const nearest = lines.reduce<Line | null>(
@@ -103,7 +90,7 @@ const writeAt = (page: Element, base: string, event: MouseEvent, expectNote: () 
     null,
   )
   if (!nearest || !lines.some(({ box }) => box.bottom > clientY)) {
-    if (!writeAtEnd(base) && !isCaretComing()) awaitText(page, expectNote)
+    if (!writeAtEnd(base) && !isCaretComing()) awaitText(page, expectPage)
     return
   }
   const { id, pane, row, enter } = nearest
@@ -137,9 +124,9 @@ const writeInTitle = (title: HTMLElement, { clientX }: MouseEvent): void => {
 const showsOldNote = (page: Element): boolean =>
   page.matches(attributeSelector("scroll")) && isNoteOnItsWay(getRouter().state)
 
-const writeInPage = (page: Element, event: MouseEvent, expectNote: () => void): void => {
+const writeInPage = (page: Element, event: MouseEvent, expectPage: () => void): void => {
   if (showsOldNote(page)) {
-    if (!isCaretComing()) awaitText(page, expectNote)
+    if (!isCaretComing()) awaitText(page, expectPage)
     return
   }
   const title = titleBeside(page, event)
@@ -149,13 +136,8 @@ const writeInPage = (page: Element, event: MouseEvent, expectNote: () => void): 
   }
   const text = page.querySelector(`${outline}:not([data-nested])`)
   const pane = readAttribute(text, "pane")
-  // For a day without a note: presses the button that makes one.
-  const start = page.querySelector<HTMLElement>("[data-start-writing=day]:enabled")
-  if (pane && isPaneDrawn(pane)) writeAt(page, pane, event, expectNote)
-  // The caret is on its way already.
-  else if (isCaretComing()) return
-  else if (start) start.click()
-  else awaitText(page, expectNote)
+  if (pane && isPaneDrawn(pane)) writeAt(page, pane, event, expectPage)
+  else if (!isCaretComing()) awaitText(page, expectPage)
 }
 
 /** The lower end of what the page shows. The column itself goes on below that. */
@@ -187,11 +169,8 @@ interface Press {
   readonly isFinger: boolean
 }
 
-/**
- * Starts listening, and returns a function that ends this. `expectNote` is called for a page of
- * which it isn't known yet whether it has a note.
- */
-export const writeWherePressed = (expectNote: () => void): (() => void) => {
+/** Starts listening, and returns a function that ends this. */
+export const writeWherePressed = (expectPage: () => void): (() => void) => {
   const listening = new AbortController()
   const { signal } = listening
   let press: Press | null = null
@@ -215,7 +194,7 @@ export const writeWherePressed = (expectNote: () => void): (() => void) => {
     if (Math.hypot(event.clientX - begun.x, event.clientY - begun.y) > clickTolerance) return
     // Elsewhere a finger only reads, and the keyboard must not appear.
     if (begun.isFinger && !isUnderText(begun.page, begun.y)) return
-    flushSync(() => writeInPage(begun.page, event, expectNote))
+    flushSync(() => writeInPage(begun.page, event, expectPage))
   }
   addEventListener("pointerdown", begin, { capture: true, signal })
   document.addEventListener("mousedown", notice, { signal })

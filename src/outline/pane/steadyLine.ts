@@ -46,9 +46,6 @@ let read: Held | null = null
 /** Whether the user has edited the text since the page was last measured. */
 let isEdited = false
 
-/** The distance from the top of the window at which the next edited line should appear. */
-let awaitedTop: number | null = null
-
 const columnOf = (scroller: HTMLElement): HTMLElement => scroller.firstElementChild as HTMLElement
 
 const placeOf = (element: Element, scroller: Element): number =>
@@ -195,24 +192,11 @@ const follow = (): void => {
   pressed = null
   growth.observe(columnOf(scroller))
   line = { host: measure(host, scroller), outline: measure(outline, scroller), blockId }
-  const way = awaitedTop === null ? 0 : host.getBoundingClientRect().top - awaitedTop
-  awaitedTop = null
-  // Smaller differences are ignored, as a button is a little higher than a line.
-  if (Math.abs(way) > 16) {
-    scrollOn(scroller, way)
-    keepPresentPlaces()
-  }
   holdInSight()
-}
-
-/** The line that is edited next should appear where the pressed button is. */
-export const awaitLineAt = (button: Element): void => {
-  awaitedTop = button.getBoundingClientRect().top
 }
 
 /** Called when the page shows another note, which begins without extra space. */
 export const forgetRoom = (scroller: HTMLElement): void => {
-  awaitedTop = null
   pressed = null
   setRoomAbove(scroller, 0)
   scroller.style.paddingBottom = ""

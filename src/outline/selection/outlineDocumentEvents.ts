@@ -120,7 +120,7 @@ const installClipboard = (): (() => void) => {
   return () => listening.abort()
 }
 
-const install = (expectNote: () => void): (() => void) => {
+const install = (expectPage: () => void): (() => void) => {
   const removals = [
     onKeyLayer("page", handleKey),
     completePastes(),
@@ -132,7 +132,7 @@ const install = (expectNote: () => void): (() => void) => {
     installPageDrop(),
     installLinkHandler(),
     announceLine(),
-    writeWherePressed(expectNote),
+    writeWherePressed(expectPage),
   ]
   return () => {
     for (const remove of removals) remove()
@@ -141,7 +141,7 @@ const install = (expectNote: () => void): (() => void) => {
 
 /**
  * Must be installed before the keyboard listener of the page, which handles the remaining keys.
- * `expectNote` keeps typed keys after a press on a page whose note isn't known yet.
+ * `expectPage` keeps typed keys after a press on a page whose note isn't known yet.
  */
-export const useOutlineDocumentEvents = (expectNote: () => void): void =>
-  useEffect(() => install(expectNote), [expectNote])
+export const useOutlineDocumentEvents = (expectPage: () => void): void =>
+  useEffect(() => install(expectPage), [expectPage])

@@ -13,7 +13,7 @@ import { ObjectHeader } from "#objects/header/ObjectHeader.tsx"
 import { ObjectPage } from "#objects/page/ObjectPage.tsx"
 import { DayCards, renderPageSlots } from "#objects/page/PageSlots.tsx"
 import { usePaneFocusTracking } from "#objects/page/usePaneFocusTracking.ts"
-import { useDayOfJournal, useDraft, useNoteOfDay, useTodaysNote } from "./dayWriting.ts"
+import { useDayOfJournal, useNoteOfDay, useTodaysNote } from "./dayWriting.ts"
 import { DayTitle, EmptyDayView } from "./EmptyDayView.tsx"
 import { JournalTimeNav } from "./JournalTimeNav.tsx"
 
@@ -43,10 +43,8 @@ const JournalDayScreen = ({ date }: { readonly date: string }) => {
   )
   // Today's note can be shown before all other notes have been read.
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading") && !isShown
-  const hasBody = useOutlineStore(({ trees }) => noteId !== null && trees.has(noteId))
   const tracking = usePaneFocusTracking(noteId, isShown && !isLoading, "main")
   useTodaysNote(!isLoading && !noteId && date === today ? today : null)
-  useDraft(date, isShown && hasBody ? noteId : null)
 
   // Runs before the browser paints, so that a note in memory is shown at once.
   useLayoutEffect(() => {

@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useState } from "react"
 import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { navigateToHref } from "#core/navigation/routes/router.ts"
+import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { isCaretComing } from "#editor/nextWord/comingCaret.ts"
@@ -12,8 +13,7 @@ import { captureCaret } from "#model/store/outlineHooks.ts"
 import { isPanelPane, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { writeDraft } from "#objects/page/StartWriting.tsx"
-import { expectDay, expectToday, noteOfToday } from "#objects/page/todaysPage.ts"
+import { expectDay } from "#objects/page/pageCaret.ts"
 
 const isNoteOf = (date: string, noteId: string, { objects, redirects }: OutlineState): boolean =>
   dailyNoteDay(objects.get(noteId)) === date && !redirects.has(noteId)
@@ -57,18 +57,12 @@ export const useTodaysNote = (missingDay: string | null): void => {
   const day = missingDay === failedDay ? null : missingDay
   useEffect(() => {
     if (!day) return
-    noteOfToday(day).catch(error => {
+    ensureTodayOnceCaughtUp(day).catch(error => {
       showSaveFailure(error)
       setFailedDay(day)
     })
   }, [day])
 }
-
-/** Writes the words that were typed for a day without a note into the day's new note. */
-export const useDraft = (date: string, noteId: string | null): void =>
-  useEffect(() => {
-    if (noteId) void writeDraft(date, noteId)
-  }, [date, noteId])
 
 /** People rarely pause for longer than this within a sentence. */
 const pauseLength = 20_000
@@ -98,7 +92,7 @@ export const useDayOfJournal = (): string => {
     if (!noteId) {
       const { editing } = outlineStore.getState()
       const isHere = editing ? !isPanelPane(editing.pane) : isCaretComing()
-      if (isHere) expectToday()
+      if (isHere) expectDay(today)
       setDay(today)
       return
     }

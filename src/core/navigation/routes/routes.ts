@@ -43,9 +43,6 @@ const objectRoute = /^\/o\/([^/?#]+)((?:\/[bz]\/[^/?#]+)?)$/
 
 export const isObjectPath = (path: string): boolean => path.startsWith("/o/")
 
-/** Whether the page is a note or a day, where one writes. */
-export const isTextPath = (path: string): boolean => /^\/($|o\/|journal)/.test(path)
-
 export const objectIdOfPath = (path: string): string | null =>
   /^\/o\/([^/?#]+)/.exec(path)?.[1] ?? null
 
