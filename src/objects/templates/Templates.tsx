@@ -55,16 +55,18 @@ interface RowProps {
 const Row = ({ value, mark, name, label, children }: RowProps) => (
   <div
     data-template-row={mark}
-    className="group flex min-h-10 items-center gap-2.5 border-b border-border ps-3 pe-1.5 last:border-0"
+    className="group flex min-h-10 items-center border-b border-border pe-1.5 last:border-0"
   >
-    <RadioGroup.Item
-      value={value}
-      aria-label={translate("templates.defaultOf", { name })}
-      title={translate("templates.default")}
-      className="touch-area relative size-4 flex-none rounded-full border-[1.5px] border-control aria-checked:border-[5px] aria-checked:border-primary"
-    />
-    {label}
-    <span className="ms-auto" />
+    {/* biome-ignore lint/a11y/noLabelWithoutControl: The radio is a button that it labels. */}
+    <label className="flex min-w-0 flex-1 items-center gap-2.5 self-stretch ps-3">
+      <RadioGroup.Item
+        value={value}
+        aria-label={translate("templates.defaultOf", { name })}
+        title={translate("templates.default")}
+        className="size-4 flex-none rounded-full border-[1.5px] border-control aria-checked:border-[5px] aria-checked:border-primary"
+      />
+      {label}
+    </label>
     {children}
   </div>
 )
