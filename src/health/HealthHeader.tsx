@@ -174,7 +174,7 @@ export const HealthHeader = ({
                 disabled={!list}
                 onClick={() => list && onSelect(list)}
                 className={classNames(
-                  "grid grid-cols-1 content-start gap-1 rounded-lg p-3 text-start text-sm shadow-[inset_0_0_0_1px_var(--border)] transition-colors",
+                  "grid grid-cols-1 content-start gap-1 rounded-lg p-3 text-start bg-meta text-sm shadow-selected transition-colors",
                   list && "hover:bg-accent",
                 )}
               >

@@ -65,23 +65,15 @@ const NoteRows = ({ notes, label, indegrees }: NoteRowsProps) => {
     keyOf: index => notes[index]!.id,
   })
   return (
-    <ul
-      ref={ref}
-      aria-label={label}
-      className="overflow-clip rounded-lg text-sm shadow-[inset_0_0_0_1px_var(--border)]"
-    >
+    <ul ref={ref} aria-label={label} className="-mx-3 text-sm">
       <li aria-hidden style={{ height: before }} />
       {items.map(({ index }) => {
         const note = notes[index]!
         return (
-          <li
-            key={note.id}
-            style={{ height: rowHeight }}
-            className={index > 0 ? "border-t border-border" : undefined}
-          >
+          <li key={note.id} style={{ height: rowHeight }}>
             <ObjectLink
               objectId={note.id}
-              className="flex h-full items-center gap-2.5 px-3 transition-colors hover:bg-accent"
+              className="flex h-full items-center gap-2.5 rounded-md px-3 transition-colors hover:bg-accent"
             >
               <ObjectIcon
                 object={note}

@@ -47,17 +47,14 @@ const obstacleOf = (source: ImportSourceId): MessageKey | null => {
 }
 
 const SourceList = ({ isDisabled, pick }: SourceListProps) => (
-  <ul className="max-w-140 rounded-lg shadow-[inset_0_0_0_1px_var(--border)]">
+  <ul className="max-w-140 rounded-lg bg-meta py-1 shadow-selected">
     {importSourceIds.map(source => {
       const { label, hint } = importSources[source]
       const isFolder = isFolderSource(source)
       const obstacle = obstacleOf(source)
       const Icon = isFolder ? FolderOpen : Upload
       return (
-        <li
-          key={source}
-          className="flex items-center gap-3 border-b border-border px-3.5 py-2.5 last:border-0"
-        >
+        <li key={source} className="flex items-center gap-3 px-3.5 py-2">
           <div className="min-w-0 flex-1">
             <p>{translate(label)}</p>
             <p className="text-compact text-muted-foreground">{translate(obstacle ?? hint)}</p>

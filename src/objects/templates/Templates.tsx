@@ -53,10 +53,7 @@ interface RowProps {
 }
 
 const Row = ({ value, mark, name, label, children }: RowProps) => (
-  <div
-    data-template-row={mark}
-    className="group flex min-h-10 items-center border-b border-border pe-1.5 last:border-0"
-  >
+  <div data-template-row={mark} className="flex min-h-10 items-center pe-1.5">
     {/* biome-ignore lint/a11y/noLabelWithoutControl: The radio is a button that it labels. */}
     <label className="flex min-w-0 flex-1 items-center gap-2.5 self-stretch ps-3">
       <RadioGroup.Item
@@ -136,13 +133,12 @@ export const Templates = ({ templateKey: key, title }: TemplatesProps) => {
   const [isOfficialShown, setOfficialShown] = useState(false)
   const [pending, setPending] = useState<{ id: string; title: string } | null>(null)
   const official = officialTemplateFor(key)
-  const kind = translate("templateKinds.page")
   const choice = translate("templates.defaultTemplate")
   return (
     <section data-templates={key} className="mt-7 text-sm">
       <div className="mb-2 flex items-center gap-3">
         <div className="me-auto">
-          <h3 className="font-medium">{title ? labelled(kind, title) : kind}</h3>
+          <h3 className="font-medium">{title ?? translate("templateKinds.page")}</h3>
           {!title && (
             <p className="text-compact text-muted-foreground">{translate("templates.hint")}</p>
           )}
@@ -153,7 +149,7 @@ export const Templates = ({ templateKey: key, title }: TemplatesProps) => {
         aria-label={title ? labelled(choice, title) : choice}
         value={usual}
         onValueChange={chosen => void setDefaultTemplate(key, chosen)}
-        className="rounded-lg shadow-[inset_0_0_0_1px_var(--border)]"
+        className="rounded-lg bg-meta shadow-selected"
       >
         {official && (
           <Row
@@ -182,7 +178,7 @@ export const Templates = ({ templateKey: key, title }: TemplatesProps) => {
           </Row>
         )}
         {official && isOfficialShown && (
-          <div className="border-b border-border py-2.5 pe-3 ps-6 text-compact text-muted-foreground">
+          <div className="pb-2.5 pe-3 ps-6 text-compact text-muted-foreground">
             <BodyPreview specs={official.blocks} />
           </div>
         )}

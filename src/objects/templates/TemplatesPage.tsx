@@ -25,7 +25,7 @@ const BlockTemplateRow = ({ id, title, lastUpdated }: ObjectRecord) => {
   return (
     <li
       data-block-template={title}
-      className="flex min-h-12 items-center gap-2.5 border-b border-border py-1.5 ps-3.5 pe-1.5 last:border-0"
+      className="flex min-h-12 items-center gap-2.5 py-1.5 ps-3.5 pe-1.5"
     >
       <span className="me-auto grid min-w-0">
         <ObjectLink objectId={id} className="truncate underline-offset-4 hover:underline">
@@ -69,7 +69,7 @@ const BlockTemplates = () => {
         </Button>
       </div>
       {templates.length ? (
-        <ul className="rounded-lg shadow-[inset_0_0_0_1px_var(--border)]">
+        <ul className="rounded-lg bg-meta shadow-selected">
           {templates.map(template => (
             <BlockTemplateRow key={template.id} {...template} />
           ))}

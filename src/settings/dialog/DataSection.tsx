@@ -32,14 +32,11 @@ const SpaceDuplicatesSetting = () => {
       )}
     >
       {groups.length > 0 && (
-        <ul className="max-h-72 max-w-140 overflow-y-auto rounded-lg shadow-[inset_0_0_0_1px_var(--border)]">
+        <ul className="max-h-72 max-w-140 overflow-y-auto rounded-lg bg-meta py-1 shadow-selected">
           {groups.map(group => {
             const [first, second] = group
             return (
-              <li
-                key={first!.id}
-                className="flex items-center gap-3 border-b border-border px-3.5 py-2 last:border-0"
-              >
+              <li key={first!.id} className="flex items-center gap-3 px-3.5 py-2">
                 <div className="grid min-w-0 flex-1 gap-0.5">
                   {group.map(({ id, title, objectClassId }) => (
                     <span key={id} className="flex min-w-0 gap-2">
