@@ -26,13 +26,9 @@ import { handleSelectionKey } from "./selectionKeys.ts"
 /** In these elements the clipboard doesn't affect the selected blocks. */
 const fields: readonly OverlayName[] = ["noteVisualization", "input", "textarea", "dialog"]
 
-const controls: readonly OverlayName[] = ["tablist", "findBar", "properties", "objectView"]
-
-const focusedControl = `:focus-visible:not(${attributeSelector("selectionField")})`
-
-/** Whether keys belong to the focused control. Undo and redo still go to the notes. */
+/** Whether keys belong to the focused control, and not to the selected lines. Undo and redo still go to the notes. */
 const isOnControl = (target: EventTarget | null): boolean =>
-  isInside(target, controls) || (target instanceof Element && target.matches(focusedControl))
+  target !== document.body && !elementOf(target)?.matches(attributeSelector("selectionField"))
 
 /** Escape leads from a control back to the selected blocks. */
 const leaveControl = ({ key }: KeyboardEvent): boolean => {
