@@ -24,6 +24,7 @@ import { expectPage } from "#objects/page/pageCaret.ts"
 import { runOutlineCommand } from "#outline/commands/runOutlineCommand.ts"
 import { findStore, stepFind } from "#outline/find/findState.ts"
 import { isPaneDrawn } from "#outline/selection/rowElements.ts"
+import { selectedBlocks } from "#outline/selection/selectedBlocks.ts"
 import { enterOutline } from "#outline/selection/selectionKeys.ts"
 import { opensField, runUnlessWord } from "#outline/selection/wordOrCommand.ts"
 import { followKeyboardFocus } from "#shared/controls/focusPlace.ts"
@@ -134,9 +135,7 @@ const singleKeys: Step = event => {
   const id = event.repeat ? null : singleKeyShortcutId(event, "page")
   if (!id || !isAppCommand(id)) return false
   // While blocks are selected, the key may be a command for them instead.
-  const { selection } = outlineStore.getState()
-  const isSeen = selection !== null && isPaneDrawn(selection.pane)
-  if (isSeen && singleKeyShortcutId(event, "selection")) return false
+  if (selectedBlocks() && singleKeyShortcutId(event, "selection")) return false
   return runUnlessWord(id, () => runOrTell(id, subjectInView(drawnPane(event))))
 }
 

@@ -232,7 +232,7 @@ const Divider = ({ id, pane, openMenu }: RowContext) => {
     event.preventDefault()
     leaveField()
     const isExtended = event.shiftKey && event.button === 0 && extendSelectionTo(pane, id)
-    if (!isExtended) setSelection({ anchor: id, head: id }, pane)
+    if (!isExtended) setSelection({ anchor: id, head: id, word: "inPlace" }, pane)
   }
   return (
     <div role="separator" className="row-divider" onMouseDown={select} onContextMenu={openMenu} />

@@ -46,11 +46,10 @@ const Field = ({ pane, id, keep }: FieldProps) => {
   useLayoutEffect(focusSelection, [])
 
   const begin = () => {
-    const row = rowElement(pane, id)?.getBoundingClientRect()
-    Object.assign(field.current!.style, {
-      left: `${(row?.left ?? 0) + 40}px`,
-      top: `${row?.top}px`,
-    })
+    const { left = 0, top = 0, width = 0 } = rowElement(pane, id)?.getBoundingClientRect() ?? {}
+    // It covers the text of the line, behind the bullet.
+    const place = { left: `${left + 40}px`, top: `${top}px`, width: `${width - 40}px` }
+    Object.assign(field.current!.style, place)
     composed.current = { lines: outlineStore.getState(), commands: "", isWord: false }
     setComposing(field.current!, true)
     keep(id)
