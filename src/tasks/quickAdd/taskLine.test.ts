@@ -235,6 +235,8 @@ test.each([
   "Wed–Fri conference",
   "Trip from Monday to Wednesday",
   "周一到周三出差",
+  "1月20日-22日 出差",
+  "Trip Monday - Wednesday",
   "3号到5号出差",
   "3/10-3/12 holiday",
   "15日内提交答辩状",

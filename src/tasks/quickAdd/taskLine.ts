@@ -185,10 +185,10 @@ const readPhrase = (text: string, start: number, today: string, locale?: string)
   end += behind
   tokens.push({ ...tokens.pop()!, end })
   const link = date && !found.time ? lengthAt(spanLink, text, end) : 0
-  const isSpan = link > 0 && readRow(days, text, end + link, today, locale) !== null
-  const isOwned = isSpan || matchAt(beforeOwned, text, end)
+  const lastDay = link ? readRow(days, text, end + link, today, locale) : null
+  const isOwned = lastDay || matchAt(beforeOwned, text, end)
   if (isWeak || isOwned || matchAt(behindJoiningWord, text, start)) {
-    return { found: {}, tokens: [], end }
+    return { found: {}, tokens: [], end: lastDay?.end ?? end }
   }
   if (!date || (!behind && !dueLead.test(firstLead))) return { found, tokens, end }
   return {
