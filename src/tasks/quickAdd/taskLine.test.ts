@@ -233,6 +233,7 @@ test.each([
   "会议改到下午3点",
   "Prepare slides for the Friday meeting",
   "Wed–Fri conference",
+  "Buy sun-dried tomatoes",
   "Trip from Monday to Wednesday",
   "周一到周三出差",
   "1月20日-22日 出差",

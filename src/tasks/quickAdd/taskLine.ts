@@ -140,7 +140,7 @@ const leads =
 /** Those that make a day a deadline. */
 const dueLead = /^(?:due|by|before|截止)/i
 
-/** A dash or slash joins words, too: "Wed–Fri". */
+/** A dash or slash joins words, too: "sun-dried", "Mon/Wed". */
 const behindJoiningWord =
   /(?<=\b(?:to|for|until|since|about|of|the)\s+|[到至是]|\p{Script=Latin}[-–/])/iuy
 const beforeOwned = /(?=['’]s\b|[的内]|[-–/]\p{Script=Latin})/iuy
