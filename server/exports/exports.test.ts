@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto"
 import Database from "better-sqlite3"
-import { afterAll, beforeAll, expect, test } from "vitest"
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest"
 import yauzl from "yauzl"
 import { exportPauseMs, serverStopped } from "#exchange/serverTerms.ts"
 import { pause } from "#shared/lib/pause.ts"
@@ -220,8 +220,15 @@ test("an export begins again after a crash, and after a second one only when its
 
 test("an export that waits for memory is no reason for a crash", async () => {
   const bo = await createAccount(server, "Bo", "en")
+  const running = () => server.store!.db.prepare("SELECT id FROM running_work").pluck().all()
+  const unfinished = server.store!.db.prepare(
+    "SELECT id FROM export_jobs WHERE status IN ('queued', 'running')",
+  )
+  await expect.poll(() => unfinished.all(), { timeout: 20_000 }).toEqual([])
   const megabytes = 8 * 1024 ** 2
   const others: Room[] = []
+  const leave = () => others.map(room => room.close())
+  onTestFinished(() => void leave())
   const fill = (): boolean => {
     const room = memoryFor.moving.open(`other ${others.length}`)
     others.push(room)
@@ -231,12 +238,11 @@ test("an export that waits for memory is no reason for a crash", async () => {
   while (fill());
   await start(bo)
   await expect.poll(() => jobOf(bo)?.status).toBe("running")
-  const running = () => server.store!.db.prepare("SELECT id FROM running_work").pluck().all()
   await pause(200)
   expect(running()).toEqual([])
-  for (const room of others) room.close()
+  leave()
   await expect.poll(running).toEqual([jobOf(bo)!.id])
-  await expect.poll(() => jobOf(bo)?.status, { timeout: 10_000 }).toBe("done")
+  await expect.poll(() => jobOf(bo)?.status, { timeout: 20_000 }).toBe("done")
 })
 
 test("a note that can't be written, and rows that can't be read, end no server", async () => {

@@ -288,11 +288,12 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
     // What another file has brought into the same day is only known once that is written.
     const isShared = note.besides.length > 0
     if (isShared && bodies.some(({ objectId }) => objectId === note.objectId)) await flush(index)
-    const { id, objectId, title, classId, aliases, day, file, isDeleted } = note
+    const { id, objectId, title, classId, aliases, day, file, isDeleted, keepsHead } = note
     // Also without any lines, as the file can have had some in its last import.
     const { lines, layout } = await readLines(note, lineIds)
-    const own = note.tags.map(tag => names.tag(tag)).filter(tag => tag !== null)
-    if (day === null) {
+    const ownTags = keepsHead ? [] : note.tags
+    const own = ownTags.map(tag => names.tag(tag)).filter(tag => tag !== null)
+    if (day === null && !keepsHead) {
       const above = note.folder ? titlePathSteps(note.folder).map(step => names.tag(step.path)) : []
       for (const tag of above) if (tag !== null) folders.add(tag)
       // An export uses the first folder among the tags.
@@ -309,7 +310,7 @@ export const importNotes = async (task: NotesTask, content: SourceContent, ask: 
       const changedAt = createdAt && createdAt > written ? createdAt : written
       const object = { id, title, classId, properties }
       notes.push({ ...object, createdAt, changedAt, comesBack: isDeleted })
-    } else if (isDeleted) {
+    } else if (day !== null && isDeleted) {
       const properties = { date: day }
       notes.push({
         id: objectId,

@@ -545,7 +545,7 @@ test("notes that were worked on in both applications come together, and nothing 
       "bullet two",
       "text my own line",
     ])
-    const titles = ["2026-12-20", "Ada", "Draft", "Inbox", "Obsidian", "Plan", "Travel", "Trip"]
+    const titles = ["2026-12-20", "Ada", "Draft", "Inbox", "Obsidian", "Plan", "Trip"]
     expect(notesOf(ann).map(({ title }) => title)).toEqual(titles)
     expect(bodyOf(find("Draft").id)).toEqual(["text Only this", "text All new"])
     expect(bodyOf(find("Ada").id)).toEqual(["text Knows bees"])
@@ -945,6 +945,8 @@ test("a part of a folder finds its notes again, also those with one name", async
   const tags = plans.map(({ properties }) => JSON.parse(properties).tags[0])
   const folders = ["Club/Old", "Club"].map(title => notesOf(ann).find(tag => tag.title === title)!)
   expect(tags).toEqual(folders.map(({ id }) => id))
+  // The notes keep their tags, so none is made for the folder "Old".
+  expect(notesOf(ann).map(({ title }) => title)).not.toContain("Old")
 })
 
 test("a long note of which only the first lines were written comes whole with the next try", async () => {

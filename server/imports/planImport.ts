@@ -76,6 +76,8 @@ export interface PlannedNote extends NamedNote, NoteProperties, NoteTimes {
   /** The ids of other files whose text goes there, too. */
   readonly besides: readonly string[]
   readonly classId: string
+  /** Whether the note is here already and gets nothing but its text. */
+  readonly keepsHead: boolean
   /** An earlier import has brought the note, and somebody has deleted it since. */
   readonly isDeleted: boolean
 }
@@ -153,7 +155,6 @@ const earlierNotes = ({ db }: ReadStore, spaceId: string, { source, fileName }: 
   return {
     tags,
     ofFolder: live.filter(note => note.isSameFolder),
-    byId: new Map(live.map(note => [note.id, note])),
     byTitle: new Map(wanted.map(note => [titleKey(note.title), note])),
     byName: groupBy(named, ({ key }) => key),
   }
@@ -377,13 +378,6 @@ export const planImport = async (
   // What the folder has lost since its last import is still here, with the links to it.
   const propertiesOf = (id: string) => recordOf(store.readRow("objects", id)?.properties)
   const folderOf = folderReader(earlier.tags, propertiesOf)
-  const ofFolder = new Set(earlier.ofFolder.map(({ id }) => id))
-  /** In a part of a folder, the paths lack their first steps. */
-  const wholeFolder = ({ id, folder }: NamedNote): string => {
-    const here = ofFolder.has(id) ? undefined : earlier.byId.get(id)
-    const whole = here ? folderOf(here) : ""
-    return folder === "" || `/${whole}`.endsWith(`/${folder}`) ? whole : folder
-  }
   for (const note of earlier.ofFolder) {
     const { id, title } = note
     if (present.has(id) || present.has(titleKey(nameOf(title)))) continue
@@ -399,13 +393,11 @@ export const planImport = async (
     const read = readProperties(note)
     const times = noteTimes(read.rest, note.day)
     const here = store.readRow("objects", note.id)
+    const keepsHead = isObjectLive(here) && isOnlyTextChanged(store, note.id)
     // A time that such a note lacks stays in the text.
     const isLacking =
-      isObjectLive(here) &&
-      isOnlyTextChanged(store, note.id) &&
-      times.createdAt !== undefined &&
-      times.createdAt !== here.created_at
-    return { ...note, folder: wholeFolder(note), ...read, ...(isLacking ? {} : times) }
+      keepsHead && times.createdAt !== undefined && times.createdAt !== here.created_at
+    return { ...note, keepsHead, ...read, ...(isLacking ? {} : times) }
   })
   for (const { file, folder } of typed) {
     if (folder) names.claimFolder(posix.dirname(file.path), folder)
