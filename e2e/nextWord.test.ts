@@ -37,6 +37,13 @@ const openBySearch = async (page: Page, title: string) => {
   await page.locator("main h1", { hasText: title }).waitFor()
 }
 
+/** Shows the caret below the text of today. */
+const openJournal = async (page: Page) => {
+  await goTo(page, "/notes")
+  await page.locator('[data-slot="sidebar"]').getByText("Journal", { exact: true }).click()
+  await expect.poll(() => caretInSight(page)).toEqual({ text: "" })
+}
+
 const manyLines = Array.from({ length: 80 }, (_, index) => `Line ${index}`)
 
 test("whoever writes and opens a note beside goes on in the line", async () => {
@@ -161,19 +168,31 @@ test("whoever reads today and ticks a task gives commands then", async () => {
 
 test("from the caret below today's text, the keys for it lead into the last line", async () => {
   const { page } = await showNotes([{ title: "Garden" }])
-  const openJournal = async () => {
-    await goTo(page, "/notes")
-    await page.locator('[data-slot="sidebar"]').getByText("Journal", { exact: true }).click()
-    await expect.poll(() => caretInSight(page)).toEqual({ text: "" })
-  }
-  await openJournal()
+  await openJournal(page)
   await page.keyboard.type("Rain")
   await expect.poll(async () => (await linesOf(page)).at(-1)).toBe("Rain")
   for (const key of ["ArrowUp", "Backspace"]) {
-    await openJournal()
+    await openJournal(page)
     await page.keyboard.press(key)
     await expect.poll(() => caretInSight(page), { message: key }).toEqual({ text: "Rain" })
   }
+})
+
+test("lines that one selects while the caret only waits take the keys", async () => {
+  const { page } = await showNotes([{ title: "Garden" }])
+  await openJournal(page)
+  await page.keyboard.type("Soil\nSun\nSalt")
+  await expect.poll(async () => (await linesOf(page)).at(-1)).toBe("Salt")
+  await openJournal(page)
+  const [sun, salt] = await Promise.all(
+    ["Sun", "Salt"].map(text => page.locator(outline).getByText(text).boundingBox()),
+  )
+  await page.mouse.move(1000, sun!.y + 5)
+  await page.mouse.down()
+  await page.mouse.move(900, salt!.y + 5, { steps: 5 })
+  await page.mouse.up()
+  await page.keyboard.press("Delete")
+  await expect.poll(async () => (await linesOf(page)).at(-1)).toBe("Soil")
 })
 
 test("an empty day shows its caret, and takes what is written behind Enter", async () => {
@@ -272,14 +291,10 @@ test("in an opened tab one writes", async () => {
 test("the first word of an input method stands at the caret below today's text until it is whole", async () => {
   const { page, device } = await showNotes([{ title: "Garden" }])
   const devtools = await device.newCDPSession(page)
-  await goTo(page, "/journal")
-  await page.locator("main h1", { hasText: /^\d/ }).waitFor()
-  await page.keyboard.press("Enter")
-  await page.keyboard.type("Rain")
-  await page.locator(outline).getByText("Rain").waitFor()
-  await goTo(page, "/notes")
-  await page.locator('[data-slot="sidebar"]').getByText("Journal", { exact: true }).click()
-  await expect.poll(() => caretInSight(page)).toEqual({ text: "" })
+  await openJournal(page)
+  await page.keyboard.type("Fog")
+  await page.locator(outline).getByText("Fog").waitFor()
+  await openJournal(page)
   const before = await linesOf(page)
   await devtools.send("Input.imeSetComposition", {
     text: "dajia",

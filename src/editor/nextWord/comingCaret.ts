@@ -165,12 +165,14 @@ const arrive = (isWriting = hasTypedAhead()): void => {
 /** Later, since the store is still changing. */
 const arriveSoon = (): void => queueMicrotask(() => arrive())
 
-// The marks tell that a text was loaded, which can be equal to the present one.
-for (const store of [outlineStore, rereadMarks]) {
-  store.subscribe(() => {
-    if (coming?.to) arriveSoon()
-  })
-}
+outlineStore.subscribe(({ selection }, before) => {
+  if (!coming?.to) return
+  // The next keys are for the lines that were selected just now.
+  if (selection && selection !== before.selection) leaveComingCaret()
+  else arriveSoon()
+})
+// They tell that a text was loaded, which can be equal to the present one.
+rereadMarks.subscribe(arriveSoon)
 
 const learnId = async (expected: Coming): Promise<void> => {
   try {
