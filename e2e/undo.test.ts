@@ -40,7 +40,7 @@ const writeAndMakeTask = async () => {
   return { device, page, task }
 }
 
-test("what one types while a line becomes a task shows behind its text", async () => {
+test("what one types while a line becomes a task stands in its title", async () => {
   const { device, page } = await showNotes([{ title: "Plan", lines: ["Buy milk"] }])
   await line(page, "Buy milk").click()
   await page.keyboard.press("End")
@@ -50,13 +50,8 @@ test("what one types while a line becomes a task shows behind its text", async (
   await choice.waitFor()
   const devtools = await device.newCDPSession(page)
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 6 })
-  const shown = page.waitForFunction(() => {
-    const field = document.activeElement
-    return field?.matches("body > textarea") && getComputedStyle(field).opacity === "1"
-  })
   await choice.click()
   await page.keyboard.type(" for tea")
-  await shown
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 1 })
   const title = page.locator("[data-task-block] input")
   await title.waitFor()
