@@ -45,10 +45,10 @@ export type Destination =
   | {
       readonly pane: string
       /**
-       * "empty" is the first empty line of a new note, which can have a template. "typed" is the end of the
+       * "empty" is the first empty line of a new note, which can have a template. "end" is the end of the
        * text, where a new line is only made for the first letter, so that reading changes nothing.
        */
-      readonly line: "empty" | "typed"
+      readonly line: "empty" | "end"
     }
 
 /** Whether the page still has to zoom into the block that its address names, or out of the one before. */

@@ -190,7 +190,7 @@ const learnId = async (expected: Coming): Promise<void> => {
 
 /** Whether the caret only comes with the first letter, however long that takes. */
 const isForLetters = (): boolean =>
-  coming?.to != null && "line" in coming.to && coming.to.line === "typed"
+  coming?.to != null && "line" in coming.to && coming.to.line === "end"
 
 const comingLine = (): Element | null => document.querySelector("[data-coming-line]")
 
@@ -337,7 +337,7 @@ export const expectLine = (note: AwaitedNote, line: EditingState): void => {
   const goOnAtEnd = async () => {
     await whenNotesRead()
     await pause(longestDrawing)
-    coming.goTo({ pane: notePane(line.pane), line: "typed" })
+    coming.goTo({ pane: notePane(line.pane), line: "end" })
   }
   void goOnAtEnd()
 }

@@ -51,7 +51,7 @@ const writeFirstLine = (pane: string, objectId: string): void => {
   const first = firstLineIn(pane, objectId)
   if (first) edit(first)
   if (first !== undefined) return
-  expectCaret(existingNote(objectId), { to: { pane, line: "typed" } })
+  expectCaret(existingNote(objectId), { to: { pane, line: "end" } })
 }
 
 interface ObjectTitleProps {

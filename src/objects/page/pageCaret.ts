@@ -127,7 +127,7 @@ const noteWith = (objectId: string): AwaitedNote => ({
  * letter, or at once if it `isAsked` for. Resolves once that is done.
  */
 export const expectWords = async (place: PagePlace, isAsked = false): Promise<void> => {
-  const to = { pane: "main", line: "typed" } as const
+  const to = { pane: "main", line: "end" } as const
   if ("objectId" in place) {
     expectCaret(noteWith(place.objectId), { to })
     return

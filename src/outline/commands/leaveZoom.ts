@@ -88,7 +88,7 @@ const zoomAwayFromLine = (pane: string, blockId: string): void => {
   flushSync(() => zoomPane(pane, blockId))
   if (!objectId || isCaretComing()) return
   const note = existingNote(objectId, partOfBlock(trees, objectId, blockId) ?? "notes")
-  const to = { pane: notePane(pane), line: "typed" } as const
+  const to = { pane: notePane(pane), line: "end" } as const
   expectCaret(note, { to, page: objectId })
   waitForWords()
 }

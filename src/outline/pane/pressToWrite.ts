@@ -76,7 +76,7 @@ const awaitText = (page: Element, expectPage: () => void): void => {
   const tab = activePanelTab(panelStore.getState())
   if (page.matches(attributeSelector("scroll"))) expectPage()
   else if (tab) {
-    const to = { pane: panelPaneKey(tab.id), line: "typed" } as const
+    const to = { pane: panelPaneKey(tab.id), line: "end" } as const
     expectCaret(existingNote(tab.objectId), { to })
   }
 }
