@@ -411,19 +411,11 @@ test("two notes of one day become one, around the caret of whoever writes in it"
   for (const page of pages) expect(await notesOf(page, day)).toHaveLength(1)
 })
 
-test("a sentence brings back today's note that another device deletes; whoever begins one later begins anew", async () => {
+test("whoever writes in today's note while another device deletes it goes on in a new one", async () => {
   const [{ page: laptop }, { page: phone }] = await showOnTwo([{ title: "Garden" }])
   for (const page of [laptop, phone]) await goToToday(page)
   await write(laptop, "Call Tom")
   await phone.locator(outline).getByText("Call Tom").waitFor()
-  await deleteNote(phone)
-  await laptop.locator("[data-trash-banner]").waitFor()
-  await laptop.keyboard.type(" at six")
-  await phone.locator(outline).getByText("Call Tom at six").waitFor()
-  await laptop.locator("[data-trash-banner]").waitFor({ state: "detached" })
-
-  await waitUntilSaved(laptop)
-  await setClockForward(laptop, 30_000)
   await deleteNote(phone)
   await laptop.getByText("Call Tom").waitFor({ state: "detached" })
   await laptop.keyboard.type("Rain")

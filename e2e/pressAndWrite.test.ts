@@ -426,3 +426,12 @@ test.each(["the key for new notes", "its path", "its day"])(
     await page.locator(outline).getByText("for the new one", { exact: true }).waitFor()
   },
 )
+
+test("a press on the free space of a page without a text leads to no caret", async () => {
+  const { page } = await showNotes([{ title: "Garden" }])
+  await goTo(page, "/tasks?s=next")
+  await page.getByRole("heading", { name: "Next" }).first().click()
+  await page.keyboard.press("t")
+  await page.getByRole("combobox", { name: "Quick add task" }).waitFor()
+  await page.keyboard.press("Escape")
+})

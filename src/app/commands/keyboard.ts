@@ -189,8 +189,6 @@ const handleKey = (event: KeyboardEvent): void => {
   }
   const isTaken =
     !isFree ||
-    // Letters that are typed before a text is shown are meant for it.
-    (outlineStore.getState().saveState === "loading" && isTextAddress(location.hash)) ||
     !isForPage(event.target) ||
     isInside(event.target, ["visualizationFullscreen"]) ||
     isPopupOpen()

@@ -15,14 +15,13 @@ import { findNoteTitled } from "#data/objects/findObjects.ts"
 import { maySetCaret } from "#data/prefs/editorPrefs.ts"
 import { createdHere } from "#data/saving/creations.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
-import { syncStatusStore } from "#data/sync/syncStatusStore.ts"
 import {
   expectCaret,
   isCaretComing,
   leaveComingCaret,
   typedAhead,
 } from "#editor/nextWord/comingCaret.ts"
-import { storeFirstWords } from "#editor/nextWord/firstField.ts"
+import { isTextAddress, storeFirstWords } from "#editor/nextWord/firstField.ts"
 import { isAfterCommand, isCaretWaiting, waitForWords } from "#editor/nextWord/nextWord.ts"
 import type { AwaitedNote } from "#editor/nextWord/typedText.ts"
 import { isBlankTree } from "#model/blocks/blockSpecs.ts"
@@ -41,6 +40,7 @@ const { getState } = outlineStore
 /** What a page shows: a note, or the day or path that gets one. */
 export type PagePlace = { readonly objectId: string } | { readonly title: string }
 
+/** For the address of a page with a text. */
 export const placeOfAddress = (hash: string): PagePlace => {
   const { pathname, query } = readAddress(hash)
   const objectId = objectIdOfPath(pathname)
@@ -52,24 +52,11 @@ export const placeOfAddress = (hash: string): PagePlace => {
 
 // Notes that are made with the first letter
 
-/** How long typed text waits for changes from other devices. */
-const longestWait = 1000
 /**
- * The longest wait while the server answers: without it, a day that was planned on another device
- * would get a second note.
+ * How long the first words of today wait for the changes of other devices, on which the day may have been planned:
+ * it would get a second note.
  */
-const longestDownload = 5000
-
-const waitForOthers = async (typed?: Promise<unknown>): Promise<void> => {
-  await typed
-  const start = Date.now()
-  await pause(longestWait)
-  const isServerThere = () => {
-    const { connected, connecting } = syncStatusStore.getState()
-    return connected || connecting
-  }
-  while (isServerThere() && Date.now() < start + longestDownload) await pause(100)
-}
+const longestWait = 4000
 
 const noteOf = (title: string): string | undefined => {
   const state = getState()
@@ -82,13 +69,14 @@ const noteOf = (title: string): string | undefined => {
 const isKnown = (title: string) => (): boolean =>
   getState().saveState !== "loading" || noteOf(title) !== undefined
 
-/** Today's note waits for the changes of other devices, on which it may have been planned. */
+/** The note of a day or path, which is made once it is `wanted`. */
 export const makeNoteOf = async (title: string, wanted?: Promise<unknown>): Promise<string> => {
   await new Promise<void>(resolve => onceState(outlineStore, isKnown(title), resolve))
   const present = noteOf(title)
   if (present) return present
   if (title === todayString()) {
-    const id = await ensureTodayOnceCaughtUp(title, waitForOthers(wanted))
+    const waiting = Promise.resolve(wanted).then(() => pause(longestWait))
+    const id = await ensureTodayOnceCaughtUp(title, waiting)
     if (id) return id
   }
   await wanted
@@ -158,7 +146,10 @@ export const expectWords = async (place: PagePlace, isAsked = false): Promise<vo
 }
 
 /** For a press or key on a page that doesn't show its text yet. */
-export const expectPage = (): void => void expectWords(placeOfAddress(location.hash), true)
+export const expectPage = (): void => {
+  const { hash } = location
+  if (isTextAddress(hash)) void expectWords(placeOfAddress(hash), true)
+}
 
 /** The caret comes by itself, for somebody who may only want to read. */
 export const offerCaret = (place: PagePlace): void => {

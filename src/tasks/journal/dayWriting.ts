@@ -15,38 +15,25 @@ import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { expectDay } from "#objects/page/pageCaret.ts"
 
-const isNoteOf = (date: string, noteId: string, { objects, redirects }: OutlineState): boolean =>
-  dailyNoteDay(objects.get(noteId)) === date && !redirects.has(noteId)
-
 /**
- * The note of a day. If another device brings a second note, the first one stays on the screen as long
- * as somebody writes in it or has written in it. It also stays when another device deletes it in the middle
- * of a sentence, which then brings it back. But a note whose deletion is undone comes back at once: the caret
- * in the empty one behind it has come by itself, and goes along.
+ * The note of a day. If another device brings a second one, the note that has words stays on the screen, and when
+ * another note takes its place, the caret goes along.
  */
 export const useNoteOfDay = (date: string): string | null => {
-  const [kept, keep] = useState<string | null>(null)
-  /** The notes that this page has shown. */
-  const [seen] = useState(() => new Set<string>())
+  const [last, setLast] = useState<string | null>(null)
+  const isOfDay = ({ objects, redirects }: OutlineState) =>
+    last !== null && dailyNoteDay(objects.get(last)) === date && !redirects.has(last)
   const noteId = useOutlineStore(state => {
     // Nothing can be saved, so the only note is the one that explains this.
     if (state.saveState === "memory") return homeObjectId()
-    const present = journalNotes(state).get(date) ?? null
-    const shown = kept && isNoteOf(date, kept, state) ? state.objects.get(kept) : undefined
-    if (!shown) return present
-    // Whoever deletes it in another tab has left this one.
-    if (!isLive(shown)) return document.hasFocus() && noteBeingWritten() === kept ? kept : present
-    const isBack = present !== null && seen.has(present)
-    return isTouched(shown) || (state.editing && !isBack) ? kept : present
+    const shown = isOfDay(state) ? state.objects.get(last!) : undefined
+    const staysHere = shown !== undefined && isLive(shown) && isTouched(shown)
+    return staysHere ? shown.id : (journalNotes(state).get(date) ?? null)
   })
   useLayoutEffect(() => {
-    keep(noteId)
-    const { editing, objects, redirects } = outlineStore.getState()
-    const last = kept === null ? undefined : objects.get(kept)
-    const isDeleted = kept !== null && !(last && isLive(last)) && !redirects.has(kept)
-    const isBack = noteId !== null && seen.has(noteId)
-    if ((isDeleted || isBack) && editing?.pane === "main") expectDay(date)
-    if (noteId) seen.add(noteId)
+    setLast(noteId)
+    const state = outlineStore.getState()
+    if (noteId !== last && isOfDay(state) && state.editing?.pane === "main") expectDay(date)
   }, [noteId])
   return noteId
 }
