@@ -231,11 +231,14 @@ test.each([
   ["a\n|c", "a\nb|\nc", "cut"],
   ["todo: |", "todo: b|", "cut"],
   ["a|c", "ab|c", "b0"],
-])("what was cut stays itself, unless it goes into a line: %s", (before, after, edited) => {
+])("whole lines stay lines, unless they go into a text: %s", (before, after, edited) => {
   const blocks = [{ id: "cut", content: [{ type: "text", text: "b" }] }]
   const flavor = JSON.stringify({ version: 1, blocks, cut: issueCutToken(["cut"]) })
   expect(paste(new FakeEditor(before), "b", "", { [blocksFlavor]: flavor })).toBe(after)
   expect(outlineStore.getState().editing?.id).toBe(edited)
+  // So does what was copied.
+  const copied = JSON.stringify({ version: 1, blocks: [{ content: blocks[0]!.content }] })
+  expect(paste(new FakeEditor(before), "b", "", { [blocksFlavor]: copied })).toBe(after)
 })
 
 test("the address of a picture in an empty block becomes the picture", () => {

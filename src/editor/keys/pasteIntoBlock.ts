@@ -209,7 +209,8 @@ export const pasteIntoBlock = (
     if (!read.native && !isListed && isOneLine(text, blocks))
       return pasteInline(view, state, clipboard)
     const after = contentBetween(state, to, textEnd(state.doc))
-    flushSync(() => dispatchAndFocus({ type: "paste", id, before, after, blocks }))
+    const op = { type: "paste", id, before, after, blocks, areLines: read.native } as const
+    flushSync(() => dispatchAndFocus(op))
     return true
   }
   if (!block || !hasOwnNumber(block, blocks[0]!)) return pasteBlocks()

@@ -117,11 +117,8 @@ const caretBehind = (tree: TreeDraft, id: string, context: OpContext): CaretFocu
   return isWritten ? { id, at: contentLength(block.content) } : emptyLineBelow(tree, id, context)
 }
 
-/**
- * Pastes cut blocks at the start or end of a line. They keep their ids and join no text, so
- * that references to them hold.
- */
-const pasteMoved = (
+/** Whole lines stay lines: at the start of a line they come above it, and at its end below. */
+const pasteLines = (
   tree: TreeDraft,
   { id, before, after, blocks }: TreeOpOf<"paste">,
   context: OpContext,
@@ -153,7 +150,7 @@ const paste = (tree: TreeDraft, op: TreeOpOf<"paste">, context: OpContext): Care
     return null
   }
   const isAtEnd = isContentEmpty(before) || isContentEmpty(after)
-  if (op.blocks[0]!.id && isAtEnd) return pasteMoved(tree, op, context)
+  if (op.areLines && isAtEnd) return pasteLines(tree, op, context)
   const isApart = startsApart(op, block.kind) || cannotHold(tree, id, op.blocks[0]!, scope)
   const [first, ...others] = isApart ? [emptySpec, ...op.blocks] : op.blocks
   const showedChildren = hasChildren(tree, id) && !isCollapsed(block)

@@ -86,6 +86,8 @@ export interface TreeOpArguments {
     after: InlineContent
     /** Blocks have ids only when they were cut: then the paste moves them. */
     blocks: readonly BlockSpec[]
+    /** Whether whole lines were copied or cut in a note. */
+    areLines?: boolean
   }
   insertAfter: { afterId: string; blocks: readonly BlockSpec[] }
   applyTemplate: { blocks: readonly BlockSpec[] }
