@@ -166,6 +166,7 @@ test("words that an input method composes slowly are whole, too", async () => {
     tabi: "旅",
     hai: "はい",
     fuji: "富士",
+    d: "的",
   }
   for (const [keys, text] of Object.entries({ ...composed, oka: "丘", cai: "菜", asa: "朝" })) {
     await selections["by Shift and a press"]!(page, "b", "d", 3)

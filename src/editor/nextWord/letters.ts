@@ -1,7 +1,4 @@
-/**
- * Where no text has the focus, a key alone is a command, and keys that follow each other within 400 ms are a word.
- * It takes the place of the selected lines (`wordOrCommand.ts`); where none are selected, it runs no commands.
- */
+/** Tells words from commands where no text has the focus. `wordOrCommand.ts` says what becomes of them. */
 
 export interface PressedKey {
   readonly key: string

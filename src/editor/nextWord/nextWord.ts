@@ -1,7 +1,7 @@
 /**
  * Where the next word goes: there is one place at most, and a caret shows there. That is the line or field that
  * has the focus, or a line that is about to come (`comingCaret.ts`), which draws its caret into the page until
- * it is there. Where no caret stands, single letters are commands (`letters.ts`).
+ * it is there. Where no caret stands, single letters are commands (`wordOrCommand.ts`).
  */
 
 /**
