@@ -330,4 +330,9 @@ test("the right arrow leads into a selected table", async () => {
   await page.locator(`${outline} td .ProseMirror-focused`).waitFor()
   await page.keyboard.type("Bed")
   expect(await page.locator(`${outline} [data-cell="0:0"]`).innerText()).toBe("Bed")
+  // An arrow that leads from a text onto the table says so, too.
+  await press("ArrowDown", "ArrowDown", "ArrowDown")
+  await page.keyboard.type("below")
+  await press("ArrowUp")
+  await expectFocus("Bed: Table")
 })

@@ -29,8 +29,8 @@ const onPress = ({ target, button }: PointerEvent): void => {
 const modifiers: ReadonlySet<string> = new Set(["Shift", "Control", "Alt", "AltGraph", "Meta"])
 
 const isCombination = (event: KeyboardEvent): boolean => {
-  const { name, ctrl, alt, meta } = pressedKey(event)
-  return ctrl || alt || meta || name.startsWith("Shift+Arrow")
+  const { ctrl, alt, meta } = pressedKey(event)
+  return ctrl || alt || meta
 }
 
 const stop = (event: KeyboardEvent): void => {
