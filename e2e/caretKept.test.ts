@@ -55,6 +55,9 @@ test.each([
   await page.keyboard.type(" at six")
   await text.getByText("Late dinner: Dinner at six with Ada").waitFor()
 
+  // Below a dialog the text keeps its caret, and its line stays in sight as it is.
+  if (key === "Control+k") return
+
   await text.getByText("Rice").click()
   await page.keyboard.press("End")
   await page.keyboard.press(key)

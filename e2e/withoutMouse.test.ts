@@ -149,7 +149,7 @@ test("what takes the place of a pressed button has the focus", async () => {
 
   await go(`/o/${ids.Paths}`, "Garden")
   await button("Expand properties").press("Enter")
-  await hasFocus(button("Collapse properties"))
+  await hear(/^button: Add an alias/)
 })
 
 test("behind a link Tab goes on at the head of the new page", async () => {

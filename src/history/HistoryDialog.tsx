@@ -6,6 +6,7 @@ import { historyRetentionDays } from "#exchange/serverTerms.ts"
 import { toIssue } from "#model/errors/appError.ts"
 import { issueText, toastFailure } from "#model/errors/issueText.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { Dialog, DialogContent } from "#shared/controls/Dialog.tsx"
@@ -296,15 +297,6 @@ const HistoryBrowser = ({ objectId, onWrite }: BrowserProps) => {
 /** The earlier versions of a note, which can be viewed and restored. */
 export const HistoryDialog = () => {
   const objectId = useStateStore(historyDialogStore, state => state.objectId)
-  /**
-   * After a restore the caret must not return, since a text with the caret doesn't take over
-   * changes.
-   */
-  const hasWritten = useRef(false)
-  const keepCaretAway = (event: Event) => {
-    if (hasWritten.current) event.preventDefault()
-    hasWritten.current = false
-  }
   return (
     <Dialog open={objectId !== null} onOpenChange={isOpen => !isOpen && closeHistoryDialog()}>
       {objectId !== null && (
@@ -312,15 +304,13 @@ export const HistoryDialog = () => {
           data-history-dialog=""
           title={translate("history.title")}
           width="xl"
-          onCloseAutoFocus={keepCaretAway}
           className="h-[calc((100%-var(--keyboard,0px))*0.85)] max-h-[760px]! max-w-224! has-data-history-none:h-auto"
         >
           <HistoryBrowser
             key={objectId}
             objectId={objectId}
-            onWrite={() => {
-              hasWritten.current = true
-            }}
+            // A text with the caret doesn't take over changes.
+            onWrite={() => setEditing(null)}
           />
         </DialogContent>
       )}

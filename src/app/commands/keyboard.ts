@@ -27,7 +27,7 @@ import { isPaneDrawn } from "#outline/selection/rowElements.ts"
 import { selectedBlocks } from "#outline/selection/selectedBlocks.ts"
 import { enterOutline } from "#outline/selection/selectionKeys.ts"
 import { opensField, runUnlessWord } from "#outline/selection/wordOrCommand.ts"
-import { followKeyboardFocus } from "#shared/controls/focusPlace.ts"
+import { keepFocusPlace } from "#shared/controls/focusPlace.ts"
 import {
   attributeSelector,
   elementOf,
@@ -219,7 +219,7 @@ const install = (): (() => void) => {
   listen(window, "focus", () => void readKeyboardLayout())
   void readKeyboardLayout()
   const endHolding = holdBackStrayKeys()
-  const endKeeping = followKeyboardFocus()
+  const endKeeping = keepFocusPlace()
   const endKeys = onKeyLayer("page", handleKey, { composing: "pass" })
   void runFirstKeys()
   return () => {

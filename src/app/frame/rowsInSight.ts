@@ -2,8 +2,8 @@ import { panelStore } from "#core/navigation/tabs/panel.ts"
 import { zenStore } from "#core/navigation/tabs/zen.ts"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { resumeWriting } from "#model/store/outlineStore.ts"
+import { keepCaret } from "#model/store/places.ts"
 import { keepPresentPlaces } from "#outline/pane/steadyLine.ts"
-import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { attributeSelector, pageScrollers } from "#shared/lib/domAttributes.ts"
 import { coveredByKeyboard, isPhoneWeb } from "#shared/lib/platform.ts"
 
@@ -121,7 +121,7 @@ export const keepCaretUnderPanel = (): (() => void) => {
   return panelStore.subscribe(({ open }, previous) => {
     if (open === previous.open || !isPhoneWeb()) return
     const before = covered
-    covered = open ? { caret: caretUnderPopups(), address: location.hash } : null
+    covered = open ? { caret: keepCaret(), address: location.hash } : null
     if (open || !before) return
     // In the next frame the text is visible again and can get the focus.
     requestAnimationFrame(() => {

@@ -136,7 +136,6 @@ export const CreateDatabaseDialog = ({
             {translate("database.create")}
           </Button>
         }
-        onCloseAutoFocus={event => onlyCreate && event.preventDefault()}
       >
         <div className="grid grid-cols-1 gap-4">
           <input

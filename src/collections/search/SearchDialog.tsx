@@ -261,17 +261,9 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
 export const SearchDialog = ({ appCommands }: SearchDialogProps) => {
   const isOpen = useStateStore(searchDialogStore, ({ open }) => open)
   const waiting = useRef<(() => void) | null>(null)
-  const openedAt = useRef("")
-  useEffect(() => {
-    if (isOpen) openedAt.current = location.hash
-  }, [isOpen])
-  const onCloseAutoFocus = (event: Event) => {
-    // Runs after the dialog has given the caret back, which it does right after this event.
-    if (waiting.current) setTimeout(waiting.current)
+  const runWaiting = () => {
+    waiting.current?.()
     waiting.current = null
-    // After going to a note, the focus must not return to the link or button that had it:
-    // Enter would press that again.
-    if (location.hash !== openedAt.current) event.preventDefault()
   }
   return (
     <Dialog open={isOpen} onOpenChange={open => searchDialogStore.setState({ open })}>
@@ -281,7 +273,7 @@ export const SearchDialog = ({ appCommands }: SearchDialogProps) => {
         className="max-w-160!"
         title={translate("appSidebar.search")}
         description={translate("searchDialog.searchObjectsBlocksAndCommands")}
-        onCloseAutoFocus={onCloseAutoFocus}
+        onCloseAutoFocus={runWaiting}
       >
         <Palette
           appCommands={appCommands}

@@ -13,9 +13,10 @@ import {
   useRef,
   useState,
 } from "react"
+import { resumeWriting } from "#model/store/outlineStore.ts"
+import { keepCaret } from "#model/store/places.ts"
 import { useFieldEnd, useKeptText } from "#shared/controls/keptFields.ts"
 import { pressedBeside } from "#shared/controls/pressedButtons.ts"
-import { useWayBack } from "#shared/controls/useFocusReturn.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
 import { useEmojiCompletion } from "./useEmojiCompletion.tsx"
@@ -107,7 +108,8 @@ export const InlineTextField = ({
     setRefused(null)
   }
 
-  const { memory, goBack } = useWayBack()
+  /** Whoever was writing when the field appeared goes on there after a key that ends it. */
+  const [caret] = useState(() => (autoFocus || autoSelect ? keepCaret() : null))
   const isClosedByKey = useRef(false)
 
   const completion = useEmojiCompletion(edit)
@@ -229,8 +231,9 @@ export const InlineTextField = ({
       // A user who is back in the field by now goes on writing there.
       if (!isAccepted || document.activeElement !== currentTarget) {
         onDone?.()
-        // The caret returns to the text where it was before, once the field is gone.
-        if (isClosedByKey.current) setTimeout(() => goBack(currentTarget))
+        if (isClosedByKey.current) {
+          setTimeout(() => document.activeElement === document.body && resumeWriting(caret))
+        }
       }
       isClosedByKey.current = false
     },
@@ -246,7 +249,6 @@ export const InlineTextField = ({
   } as const
   return (
     <span className={classNames("block min-w-0", emoji && "relative", className)}>
-      {(autoFocus || autoSelect) && memory}
       {wrap ? (
         // An invisible copy of the text gives the text area its height.
         <span

@@ -36,8 +36,8 @@ import { pageScrollers } from "#shared/lib/domAttributes.ts"
 import { isFreeSpace } from "#shared/lib/freeSpace.ts"
 import { afterWord, isComposingIn } from "#shared/lib/hiddenField.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { isInText } from "#shared/lib/keyOwner.ts"
-import { isInside, onOutsidePress } from "#shared/lib/overlays.ts"
+import { isInPopup, isInText } from "#shared/lib/keyOwner.ts"
+import { onOutsidePress } from "#shared/lib/overlays.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { pressedKey } from "#shared/lib/pressedKey.ts"
@@ -141,10 +141,6 @@ const leaveWithPage = ({ location }: RouterState, before: RouterState): void => 
 }
 
 // Arriving
-
-/** Whether the user has opened a dialog or popup, which gives the focus back when it closes. */
-const isInPopup = (element: EventTarget | null): boolean =>
-  isInside(element, ["dialog", "editorPopup"])
 
 /** Puts the caret into the text if that is there. The editor then takes the letters over. */
 const arrive = (isWriting = hasTypedAhead()): void => {

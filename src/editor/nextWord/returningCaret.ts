@@ -16,17 +16,14 @@ import {
   resolveRedirect,
 } from "#model/store/outlineState.ts"
 import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
-import { type KeptPlace, keepPlace } from "#model/store/places.ts"
+import { type KeptPlace, keepCaret, keepPlace } from "#model/store/places.ts"
 import { onceState } from "#model/store/stateStore.ts"
-import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { isInside } from "#shared/lib/overlays.ts"
 import { activeEditor } from "../surface/sharedEditor.ts"
 import { expectCaret, expectLine, hasTypedAhead, isPageOf, takeTyped } from "./comingCaret.ts"
 import { type HeldText, plainTextOfHeld, writeHeld } from "./heldText.ts"
-import { isAfterCommand, isCaretWaiting } from "./nextWord.ts"
+import { isAfterCommand } from "./nextWord.ts"
 import { existingNote } from "./typedText.ts"
-
-// Busy notes
 
 /** The title of a task is a field with one line. */
 const writeWhereFocused = (held: HeldText): void => {
@@ -34,35 +31,29 @@ const writeWhereFocused = (held: HeldText): void => {
   else document.execCommand("insertText", false, plainTextOfHeld(held).replace(/\s+/g, " "))
 }
 
-/** Waits until no notes are busy, also if an undo that was pressed meanwhile takes its time. */
-const whenFree = (work: () => void): void =>
-  onceState(
-    outlineStore,
-    ({ mergeBusy }) => !mergeBusy,
-    () => setTimeout(() => (outlineStore.getState().mergeBusy ? whenFree(work) : work())),
-  )
-
 /**
- * Keeps the caret while notes are busy. Returns the function that ends this. `writeInSelected` is for a
+ * Holds what is typed while notes are busy. Returns the function that ends this. `writeInSelected` is for a
  * line that comes back selected, such as one that became a task: the letters go into its title.
  */
 export const keepCaretWhileBusy = (writeInSelected: () => void): (() => void) =>
   outlineStore.subscribe((state, { mergeBusy }) => {
     if (!state.mergeBusy || mergeBusy) return
-    // A dialog stays open until the work is done. A menu closes at once.
-    if (isInside(document.activeElement, ["dialog", "alertdialog"])) return
-    const caret = caretUnderPopups()
+    const caret = keepCaret()
     const shown = caret?.editing && resolvePane(state, caret.editing.pane)
     if (!shown) return
-    const coming = expectCaret(existingNote(shown.objectId, shown.part))
-    whenFree(() => {
-      // The step may have set its own caret, which takes the letters along.
+    // A dialog stays open until the work is done. A menu closes at once.
+    const isInDialog = isInside(document.activeElement, ["dialog", "alertdialog"])
+    const coming = isInDialog ? null : expectCaret(existingNote(shown.objectId, shown.part))
+    const goOn = () => {
       resumeWriting(caret)
       const { editing, selection } = outlineStore.getState()
-      if (editing) return
+      if (editing || !coming) return
       if (selection && hasTypedAhead()) takeTyped(writeInSelected, writeWhereFocused)
       else coming.leave()
-    })
+    }
+    // The page takes the focus only once it is drawn as free.
+    const isFree = (now: OutlineState) => !now.mergeBusy
+    onceState(outlineStore, isFree, () => setTimeout(goOn))
   })
 
 /**
@@ -85,47 +76,39 @@ export const keepCaretOfMergedNotes = (): (() => void) =>
 interface LeftCaret {
   readonly objectId: string
   readonly place: KeptPlace
-  readonly tab: string
 }
 
-/** By the path that the tab shows. */
+/** By the path of the page. */
 const left = new Map<string, LeftCaret>()
 
 onNotesLeave(() => left.clear())
 
-const tabAt = (path: string): string | undefined =>
-  mainTabsStore.getState().tabs.find(({ href }) => href === path)?.id
-
-/** Going back or forward leads to the page as it was left, and the tab follows only later. */
-const returnedTab = (path: string): string | undefined =>
-  tabAt(path) ?? (window.event?.type === "popstate" ? mainTabsStore.getState().active : undefined)
-
-/** `state` and `place` are those in which the note still had the caret. */
-const rememberCaret = (state: OutlineState, place: RouterState["shown"]): void => {
-  const path = place?.pathname ?? ""
-  const tab = tabAt(path)
-  // The search that leads elsewhere still has the focus.
-  const { editing } = captureCaret(state) ?? caretUnderPopups() ?? {}
+/** `state` and `page` are those in which the note still had the caret. */
+const rememberCaret = (state: OutlineState, page: RouterState["shown"]): void => {
+  const path = page?.pathname ?? ""
+  const editing = captureCaret(state)?.editing
   const shown = editing && resolvePane(state, editing.pane)
-  if (!shown || !tab || isPanelPane(editing.pane) || isCaretWaiting()) return
   // The journal opens before its note does, and the next note can have a caret already.
-  const isThere = isPageOf(path, shown.objectId) && shown.tree.blocks.has(editing.id)
-  if (isThere) left.set(path, { objectId: shown.objectId, place: keepPlace(editing), tab })
+  if (!shown || isPanelPane(editing.pane) || !isPageOf(path, shown.objectId)) return
+  left.set(path, { objectId: shown.objectId, place: keepPlace(editing) })
 }
 
 /** For what takes the caret away before it leads to another page. */
 export const rememberCaretOfPage = (): void =>
   rememberCaret(outlineStore.getState(), getRouter().state.shown)
 
+/** Whoever opens a page by a link begins anew there. */
+const isReturn = (path: string): boolean =>
+  window.event?.type === "popstate" ||
+  mainTabsStore.getState().tabs.some(({ href }) => href === path)
+
 const followPath = ({ location }: RouterState, before: RouterState): void => {
   const { pathname } = location
   if (pathname === before.location.pathname) return
   rememberCaret(outlineStore.getState(), before.shown)
   const caret = left.get(pathname)
-  if (!caret || isAfterCommand()) return
+  if (!caret || isAfterCommand() || !isReturn(pathname) || !maySetCaret()) return
   left.delete(pathname)
-  // A tab that has shown something else meanwhile begins anew.
-  if (caret.tab !== returnedTab(pathname) || !maySetCaret()) return
   const { editing } = caret.place
   // Its line may have been written in since, as the text into which one had zoomed.
   const now = captureCaret(outlineStore.getState())?.editing

@@ -34,7 +34,7 @@ import {
 import { moveOffsets } from "#model/store/places.ts"
 import type { StateListener } from "#model/store/stateStore.ts"
 import { domAttributes } from "#shared/lib/domAttributes.ts"
-import { isInside } from "#shared/lib/overlays.ts"
+import { isInPopup } from "#shared/lib/keyOwner.ts"
 import { isRightToLeft } from "#shared/lib/textDirection.ts"
 import { contentToEditorDoc, editorDocToContent, editorSchema } from "../content/schema.ts"
 import { closeSuggestions } from "../menus/suggestState.ts"
@@ -241,6 +241,8 @@ export const mountSharedEditor = (host: HTMLElement, id: string, caret: CaretReq
   } else if (!isSameText) placeCaret(view, offset)
   placed = outline.editing
   focusWithHeldText(view, () => {
+    // The text gets the focus once the popup closes.
+    if (isInPopup(document.activeElement)) return
     view.focus()
     forgetFocusTime(view)
     if (!isGoingOn) chooseSideOfWrap(view, caret)
@@ -361,7 +363,7 @@ const closeMenus = (): void => {
   closeSuggestions()
 }
 
-/** Ends the edit when the editor loses the focus, except to the toolbar, a popup or another window. */
+/** Ends the edit when the editor loses the focus, except to what lies above the page, and to another window. */
 const endEditingWithoutFocus = (view: EditorView): void => {
   const { editing } = outlineStore.getState()
   const isHeld =
@@ -369,7 +371,7 @@ const endEditingWithoutFocus = (view: EditorView): void => {
     placed !== editing ||
     !document.hasFocus() ||
     view.hasFocus() ||
-    isInside(document.activeElement, ["formatToolbar", "editorPopup"])
+    isInPopup(document.activeElement)
   if (isHeld || !editing) return
   closeFormatToolbar()
   setEditing(null)
@@ -469,7 +471,7 @@ export const connectEditor = (): void => {
   if (isInstalled) return
   isInstalled = true
   setCaretReader(() => {
-    if (!activeEditor?.view.hasFocus()) return null
+    if (!activeEditor) return null
     const { id, view } = activeEditor
     const offset = readDomSelection(view).selection.from - 1
     return { id, offset, isComposing: view.composing }
@@ -477,4 +479,8 @@ export const connectEditor = (): void => {
   // Letters that were typed ahead take the focus along when they come into the text.
   setFocusText(() => isCaretComing() || activeEditor?.view.focus())
   outlineStore.subscribe(followStore)
+  // From a popup, the focus can go on to another place in the page.
+  document.addEventListener("focusin", () => {
+    if (theView) setTimeout(endEditingWithoutFocus, 0, theView)
+  })
 }

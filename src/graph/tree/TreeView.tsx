@@ -27,11 +27,11 @@ import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { resumeWriting, setSelection } from "#model/store/outlineStore.ts"
+import { keepCaret } from "#model/store/places.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { revealBlockInPane } from "#outline/commands/revealBlock.ts"
 import { useMissingText } from "#outline/pane/OfflineMarks.tsx"
 import { EmptyState, SkeletonLines } from "#shared/controls/Placeholders.tsx"
-import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
 import { announce } from "#shared/lib/announce.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
@@ -187,7 +187,7 @@ export const TreeView = ({ objectId }: { readonly objectId: string }) => {
     const answer = () => {
       const mode = takeKnowledgeTreeMode()
       if (mode) {
-        caret.current = caretUnderPopups() ?? caret.current
+        caret.current = keepCaret() ?? caret.current
         section.focus({ preventScroll: true })
       }
       if (mode === "fullscreen") enter()

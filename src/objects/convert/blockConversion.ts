@@ -33,8 +33,8 @@ import {
 } from "#model/snapshots/convertBlocks.ts"
 import { type CaretSnapshot, findBlock } from "#model/store/outlineState.ts"
 import { outlineStore, setSelection } from "#model/store/outlineStore.ts"
+import { keepCaret } from "#model/store/places.ts"
 import { addDataStep } from "#model/store/undo.ts"
-import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { PersistentMap } from "#shared/lib/persistentMap.ts"
 import { showToast } from "#shared/lib/toasts.ts"
 import { moveWorkspace } from "../merge/workspaceTabs.ts"
@@ -165,7 +165,7 @@ const conversionChange = notesChange<Conversion & { readonly snapshot: StoreSnap
 
 /** The caret for undo. A copy, since that of the hand moves on with its text. */
 export const caretToRemember = (): CaretSnapshot | null => {
-  const caret = caretUnderPopups()
+  const caret = keepCaret()
   return caret && { ...caret }
 }
 

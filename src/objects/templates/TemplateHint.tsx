@@ -92,7 +92,6 @@ const Entries = ({ pane, object }: { readonly pane: string; readonly object: Obj
           key={choice}
           type="button"
           className={row}
-          onPointerDown={event => event.preventDefault()}
           onClick={() => void applyTemplate(pane, object, choice).catch(toastFailure)}
         >
           <FileText aria-hidden className="size-4 flex-none opacity-70" />

@@ -14,7 +14,7 @@ import {
   resolvePane,
 } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing, setSelection } from "#model/store/outlineStore.ts"
-import { caretUnderPopups } from "#shared/controls/popupStack.ts"
+import { keepCaret } from "#model/store/places.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import {
   isPaneDrawn,
@@ -96,7 +96,7 @@ const zoomAwayFromLine = (pane: string, blockId: string): void => {
 /** Zooms. If the user is writing in the same note, the caret or selection stays. */
 export const zoomWhileWriting = (pane: string, blockId: string | null): void => {
   const state = outlineStore.getState()
-  const caret = caretUnderPopups()
+  const caret = keepCaret()
   const isBeside = notePane((caret?.editing ?? caret?.selection)?.pane ?? "") === notePane(pane)
   const isNew = state.panes.get(notePane(pane))?.scope !== blockId
   const text = caret?.editing && resolvePane(state, caret.editing.pane)?.tree

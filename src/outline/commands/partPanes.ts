@@ -14,7 +14,7 @@ import {
   resumeWriting,
   setEditing,
 } from "#model/store/outlineStore.ts"
-import { caretUnderPopups } from "#shared/controls/popupStack.ts"
+import { keepCaret } from "#model/store/places.ts"
 import { scrollParentOf } from "#shared/lib/scrollParent.ts"
 import { drawRow } from "../pane/drawnRows.ts"
 import { rowElement } from "../selection/rowElements.ts"
@@ -119,7 +119,7 @@ export const moveSelectionToPart = async (
   }
   if (getState().trees.has(treeKey(objectId, part))) return move()
   // Keys that are typed meanwhile are kept for the line in which the user goes on.
-  const caret = caretUnderPopups()
+  const caret = keepCaret()
   const coming = caret?.editing && expectCaret(existingNote(objectId))
   await loadPart(objectId, part).catch(error => console.error("[parts] move", error))
   resumeWriting(caret)

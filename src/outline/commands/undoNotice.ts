@@ -16,7 +16,6 @@ import { tableCellsOf } from "#model/kinds/table.ts"
 import type { TreeOpOf } from "#model/ops/treeOp.ts"
 import { editingState, type ResolvedPane, resolvePane } from "#model/store/outlineState.ts"
 import { type AfterEdit, dispatch, outlineStore } from "#model/store/outlineStore.ts"
-import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { deleteSelected, type SelectedBlocks } from "../selection/selectedBlocks.ts"
 
 const offerBack = (message: string, bringBack: () => void, delay = 0): void => {
@@ -66,7 +65,7 @@ const insertAgain = ({ objectId, part, tree: before }: ResolvedPane, id: string)
  * exists, and otherwise goes beside the deleted ones, as after a key that deletes them.
  */
 export const caretAfterDeletion: AfterEdit = ({ focus }, pane, next) => {
-  const { editing, selection } = caretUnderPopups() ?? {}
+  const { editing, selection } = outlineStore.getState()
   const place = editing ?? (selection && { pane: selection.pane, id: selection.head })
   if (place && resolvePane(next, place.pane)?.tree.blocks.has(place.id)) return null
   if (!focus || (!editing && !maySetCaret())) return editingState(null)

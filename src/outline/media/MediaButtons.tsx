@@ -63,9 +63,7 @@ export const MoreMenu = ({ children, ...marks }: { readonly children: ReactNode 
         <Ellipsis aria-hidden />
       </IconButton>
     </MenuTrigger>
-    <MenuContent align="end" returnsToButton={false}>
-      {children}
-    </MenuContent>
+    <MenuContent align="end">{children}</MenuContent>
   </Menu>
 )
 

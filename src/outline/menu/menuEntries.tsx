@@ -56,7 +56,6 @@ import type { TreeOp } from "#model/ops/treeOp.ts"
 import { canBecomeObject, canBecomeTask } from "#model/snapshots/convertBlocks.ts"
 import { dispatch, outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { MenuSeparator, MenuSub, MenuSubContent, MenuSubTrigger } from "#shared/controls/Menu.tsx"
-import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { zoomWhileWriting } from "../commands/leaveZoom.ts"
 import { moveSelectionToPart } from "../commands/partPanes.ts"
 import { deleteWithNotice } from "../commands/undoNotice.ts"
@@ -181,7 +180,8 @@ const text = (key: MessageKey) => () => translate(key)
  * Puts the caret into the changed line, if the user is neither writing nor has selected anything.
  */
 const writeInLine = ({ pane, id, block }: BlockMenuContext): void => {
-  if (caretUnderPopups() || !maySetCaret() || !holdsCaret(block)) return
+  const { editing, selection } = outlineStore.getState()
+  if (editing || selection || !maySetCaret() || !holdsCaret(block)) return
   // The action itself may move the caret again afterwards.
   flushSync(() => setEditing({ pane, id, caret: { unscrolled: "end" } }))
 }

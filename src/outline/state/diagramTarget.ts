@@ -3,8 +3,8 @@ import { flushSync } from "react-dom"
 import type { ObjectPart } from "#model/blocks/block.ts"
 import type { CaretSnapshot } from "#model/store/outlineState.ts"
 import { resumeWriting, setEditing } from "#model/store/outlineStore.ts"
+import { keepCaret } from "#model/store/places.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
-import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 
 export interface DiagramTarget {
   readonly objectId: string
@@ -19,7 +19,7 @@ export const diagramEditorTarget = createStateStore<{ readonly target: DiagramTa
 let caret: CaretSnapshot | null = null
 
 export const openDiagramEditor = (target: DiagramTarget): void => {
-  caret = caretUnderPopups()
+  caret = keepCaret()
   setEditing(null)
   diagramEditorTarget.setState({ target })
 }

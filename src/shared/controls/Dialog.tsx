@@ -3,9 +3,11 @@ import * as Radix from "radix-ui/dialog"
 import type { ComponentProps, ReactNode } from "react"
 import { translate } from "#model/i18n/translate.ts"
 import { classNames } from "#shared/lib/classNames.ts"
+import { ClosedByBack } from "./closeByBack.ts"
+import { focusIsBack } from "./focusPlace.ts"
 import { IconButton } from "./IconButton.tsx"
+import { skipButtons } from "./openingFocus.ts"
 import { keepPopupEvents } from "./popupEvents.ts"
-import { skipButtons, useFocusReturn } from "./useFocusReturn.tsx"
 
 export const Dialog = Radix.Root
 export const DialogTrigger = Radix.Trigger
@@ -66,60 +68,55 @@ export const DialogContent = ({
   onCloseAutoFocus,
   children,
   ...props
-}: DialogContentProps) => {
-  const focus = useFocusReturn(onCloseAutoFocus)
-  return (
-    <Radix.Portal>
-      <Radix.Overlay data-slot="dialog-overlay" className={overlayClass} {...keepPopupEvents({})} />
-      <Radix.Content
-        data-slot="dialog-content"
-        className={classNames(
-          "fade-in overflow-hidden",
-          dialogSurface,
-          places[place],
-          widths[width],
-          className,
-        )}
-        {...(!description && { "aria-describedby": undefined })}
-        onOpenAutoFocus={event => {
-          onOpenAutoFocus?.(event)
-          skipButtons(event)
-        }}
-        onCloseAutoFocus={focus.onCloseAutoFocus}
-        onPointerDownOutside={stayForNotices}
-        {...keepPopupEvents(props)}
-      >
-        {focus.memory}
-        {plain ? (
-          <>
-            {title && <Radix.Title className="sr-only">{title}</Radix.Title>}
-            {description && (
-              <Radix.Description className="sr-only">{description}</Radix.Description>
-            )}
-            {children}
-          </>
-        ) : (
-          <>
-            {title && (
-              <header className="py-4.5 pr-14 pb-3 pl-5">
-                <Radix.Title className="text-base/6 font-semibold">{title}</Radix.Title>
-                {description && (
-                  <Radix.Description className="mt-1 text-muted-foreground">
-                    {description}
-                  </Radix.Description>
-                )}
-              </header>
-            )}
-            <div className="min-h-0 flex-1 overflow-y-auto -mt-1 px-5 pt-1 pb-5">{children}</div>
-            {actions && <footer className={dialogActions}>{actions}</footer>}
-            {/* The close button comes last, so that the first field gets the focus. */}
-            {title && <DialogCloseButton />}
-          </>
-        )}
-      </Radix.Content>
-    </Radix.Portal>
-  )
-}
+}: DialogContentProps) => (
+  <Radix.Portal>
+    <Radix.Overlay data-slot="dialog-overlay" className={overlayClass} {...keepPopupEvents({})} />
+    <Radix.Content
+      data-slot="dialog-content"
+      className={classNames(
+        "fade-in overflow-hidden",
+        dialogSurface,
+        places[place],
+        widths[width],
+        className,
+      )}
+      {...(!description && { "aria-describedby": undefined })}
+      onOpenAutoFocus={event => {
+        onOpenAutoFocus?.(event)
+        skipButtons(event)
+      }}
+      onCloseAutoFocus={focusIsBack(onCloseAutoFocus)}
+      onPointerDownOutside={stayForNotices}
+      {...keepPopupEvents(props)}
+    >
+      <ClosedByBack />
+      {plain ? (
+        <>
+          {title && <Radix.Title className="sr-only">{title}</Radix.Title>}
+          {description && <Radix.Description className="sr-only">{description}</Radix.Description>}
+          {children}
+        </>
+      ) : (
+        <>
+          {title && (
+            <header className="py-4.5 pr-14 pb-3 pl-5">
+              <Radix.Title className="text-base/6 font-semibold">{title}</Radix.Title>
+              {description && (
+                <Radix.Description className="mt-1 text-muted-foreground">
+                  {description}
+                </Radix.Description>
+              )}
+            </header>
+          )}
+          <div className="min-h-0 flex-1 overflow-y-auto -mt-1 px-5 pt-1 pb-5">{children}</div>
+          {actions && <footer className={dialogActions}>{actions}</footer>}
+          {/* The close button comes last, so that the first field gets the focus. */}
+          {title && <DialogCloseButton />}
+        </>
+      )}
+    </Radix.Content>
+  </Radix.Portal>
+)
 
 /** On a phone the buttons share the width. */
 export const dialogActions = "flex justify-end gap-2 px-5 pb-5 max-md:[&>*]:flex-1 empty:hidden"

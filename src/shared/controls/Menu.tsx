@@ -14,9 +14,10 @@ import {
 import { classNames } from "#shared/lib/classNames.ts"
 import { isPhoneWidth } from "#shared/lib/platform.ts"
 import { useIsPhoneWidth } from "#shared/lib/usePlatform.ts"
+import { ClosedByBack } from "./closeByBack.ts"
+import { focusIsBack } from "./focusPlace.ts"
 import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
-import { useFocusReturn } from "./useFocusReturn.tsx"
 import { buttonMargin, useSideWithRoom, windowMargin } from "./useSideWithRoom.ts"
 
 /** Above all other popups, since menus open from some of them. */
@@ -37,8 +38,6 @@ export const MenuRadioGroup = DropdownMenu.RadioGroup
 interface MenuContentProps extends ComponentProps<typeof DropdownMenu.Content> {
   /** False where the press that closes the menu should also reach the page. */
   backdrop?: boolean
-  /** False where the button must not get the focus after a press. */
-  returnsToButton?: boolean
 }
 
 export const MenuContent = ({
@@ -47,11 +46,9 @@ export const MenuContent = ({
   sideOffset = buttonMargin,
   onCloseAutoFocus,
   backdrop = true,
-  returnsToButton = true,
   children,
   ...props
 }: MenuContentProps) => {
-  const focus = useFocusReturn(onCloseAutoFocus, returnsToButton)
   const [side, findSide] = useSideWithRoom()
   return (
     <DropdownMenu.Portal>
@@ -68,11 +65,11 @@ export const MenuContent = ({
           "max-h-(--radix-dropdown-menu-content-available-height)",
           className,
         )}
-        onCloseAutoFocus={focus.onCloseAutoFocus}
+        onCloseAutoFocus={focusIsBack(onCloseAutoFocus)}
         {...keepPopupEvents(props)}
       >
         <PressShield mouse={backdrop} />
-        {focus.memory}
+        <ClosedByBack />
         {children}
       </DropdownMenu.Content>
     </DropdownMenu.Portal>
@@ -351,13 +348,7 @@ export const PointMenu = ({ at, onClose, ...content }: PointMenuProps) => {
           style={{ left: place?.x ?? 0, top: place?.y ?? 0, height: place?.height ?? 0 }}
         />
       </MenuTrigger>
-      {/* The point can't be seen, and would show the focus as a frame over whatever comes there. */}
-      <MenuContent
-        ref={fitIntoWindow}
-        sideOffset={pointMargin}
-        returnsToButton={false}
-        {...content}
-      />
+      <MenuContent ref={fitIntoWindow} sideOffset={pointMargin} {...content} />
     </Menu>
   )
 }

@@ -1,9 +1,11 @@
 import * as Radix from "radix-ui/popover"
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
+import { ClosedByBack } from "./closeByBack.ts"
+import { focusIsBack } from "./focusPlace.ts"
+import { skipButtonsAfterPress } from "./openingFocus.ts"
 import { PressShield } from "./PressShield.tsx"
 import { keepPopupEvents } from "./popupEvents.ts"
-import { skipButtonsAfterPress, useFocusReturn } from "./useFocusReturn.tsx"
 import { buttonMargin, useSideWithRoom, windowMargin } from "./useSideWithRoom.ts"
 
 export const Popover = Radix.Root
@@ -37,7 +39,6 @@ export const PopoverContent = ({
   children,
   ...props
 }: PopoverContentProps) => {
-  const focus = useFocusReturn(onCloseAutoFocus)
   const [side, findSide] = useSideWithRoom()
   return (
     <Radix.Portal container={container}>
@@ -53,11 +54,11 @@ export const PopoverContent = ({
           className,
         )}
         onOpenAutoFocus={skipButtonsAfterPress(onOpenAutoFocus)}
-        onCloseAutoFocus={focus.onCloseAutoFocus}
+        onCloseAutoFocus={focusIsBack(onCloseAutoFocus)}
         {...keepPopupEvents(props)}
       >
         <PressShield />
-        {focus.memory}
+        <ClosedByBack />
         {children}
       </Radix.Content>
     </Radix.Portal>

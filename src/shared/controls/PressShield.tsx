@@ -37,8 +37,8 @@ export const PressShield = ({ mouse = false }: PressShieldProps) => {
       })
     }
     shield.addEventListener("contextmenu", event => event.preventDefault())
-    // The caret stays in the text.
-    if (isInEditor) shield.addEventListener("mousedown", event => event.preventDefault())
+    // The popup gives the focus back, and the press takes it nowhere else.
+    shield.addEventListener("mousedown", event => event.preventDefault())
     // Outside of the elements that React removes together with the popup.
     wrapper.before(shield)
     return () => {

@@ -1,9 +1,11 @@
 import * as Radix from "radix-ui/dialog"
 import type { ComponentProps } from "react"
 import { classNames } from "#shared/lib/classNames.ts"
+import { ClosedByBack } from "./closeByBack.ts"
 import { overlayClass, stayForNotices } from "./Dialog.tsx"
+import { focusIsBack } from "./focusPlace.ts"
+import { skipButtonsAfterPress } from "./openingFocus.ts"
 import { keepPopupEvents } from "./popupEvents.ts"
-import { skipButtonsAfterPress, useFocusReturn } from "./useFocusReturn.tsx"
 
 const sides = {
   left: "inset-y-0 left-0 w-72 rounded-r-xl [--from-x:-24px]",
@@ -26,29 +28,26 @@ export const SheetContent = ({
   onCloseAutoFocus,
   children,
   ...props
-}: SheetContentProps) => {
-  const focus = useFocusReturn(onCloseAutoFocus)
-  return (
-    <Radix.Portal>
-      <Radix.Overlay data-slot="dialog-overlay" className={overlayClass} {...keepPopupEvents({})} />
-      <Radix.Content
-        data-slot="dialog-content"
-        aria-describedby={undefined}
-        className={classNames(
-          "sheet-in fixed z-50 flex max-w-[calc(100vw-44px)] flex-col overflow-y-auto bg-popover text-popover-foreground shadow-dialog outline-none data-[side=bottom]:max-w-none",
-          sides[side],
-          className,
-        )}
-        data-side={side}
-        onOpenAutoFocus={skipButtonsAfterPress(onOpenAutoFocus)}
-        onCloseAutoFocus={focus.onCloseAutoFocus}
-        onPointerDownOutside={stayForNotices}
-        {...keepPopupEvents(props)}
-      >
-        {focus.memory}
-        <Radix.Title className="sr-only">{label}</Radix.Title>
-        {children}
-      </Radix.Content>
-    </Radix.Portal>
-  )
-}
+}: SheetContentProps) => (
+  <Radix.Portal>
+    <Radix.Overlay data-slot="dialog-overlay" className={overlayClass} {...keepPopupEvents({})} />
+    <Radix.Content
+      data-slot="dialog-content"
+      aria-describedby={undefined}
+      className={classNames(
+        "sheet-in fixed z-50 flex max-w-[calc(100vw-44px)] flex-col overflow-y-auto bg-popover text-popover-foreground shadow-dialog outline-none data-[side=bottom]:max-w-none",
+        sides[side],
+        className,
+      )}
+      data-side={side}
+      onOpenAutoFocus={skipButtonsAfterPress(onOpenAutoFocus)}
+      onCloseAutoFocus={focusIsBack(onCloseAutoFocus)}
+      onPointerDownOutside={stayForNotices}
+      {...keepPopupEvents(props)}
+    >
+      <ClosedByBack />
+      <Radix.Title className="sr-only">{label}</Radix.Title>
+      {children}
+    </Radix.Content>
+  </Radix.Portal>
+)

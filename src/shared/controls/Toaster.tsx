@@ -4,7 +4,6 @@ import { type ExternalToast, Toaster as Sonner, toast as sonner } from "sonner"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { setToaster, type Toast, type Toaster as ToastPort } from "#shared/lib/toasts.ts"
-import { keepFocus } from "./pressedButtons.ts"
 
 /** Toasts that the application has closed itself, so that `onDismiss` isn't called for them. */
 const withdrawn = new Set<string>()
@@ -72,7 +71,7 @@ export const Toaster = () => {
   }, [])
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: Sonner would give back the focus that a press took, and take it from what has been opened since.
-    <div className="contents" onMouseDown={keepFocus}>
+    <div className="contents" onMouseDown={event => event.preventDefault()}>
       <Sonner
         // The colours come from our own variables in both schemes. Sonner's dark
         // ones would be added to them.

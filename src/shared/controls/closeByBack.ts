@@ -77,3 +77,9 @@ export const useClosingByBack = (close: () => void = pressEscape): void => {
     }
   }, [])
 }
+
+/** The same, to be drawn inside a popup. */
+export const ClosedByBack = () => {
+  useClosingByBack()
+  return null
+}

@@ -1,70 +1,59 @@
 /**
- * Finds a new place for the focus when the control that had it is removed or replaced.
- * Without one, people who use the keyboard would start again at the top of the page, and
- * their keys would go to the notes.
+ * When what has the focus goes away, such as a dialog, a menu or a deleted row, the next key goes where one was
+ * before: into the text with the caret, or to the control, or to what has taken the control's place.
  */
-import { pageScrollers } from "#shared/lib/domAttributes.ts"
+import { resumeWriting } from "#model/store/outlineStore.ts"
+import { attributeSelector, pageScrollers } from "#shared/lib/domAttributes.ts"
+import { isInText } from "#shared/lib/keyOwner.ts"
 
 const controls =
   ':is(a[href], button, input, textarea, [tabindex="0"]):not(:disabled, [tabindex="-1"], [inert] *)'
 
-/** The parts of a page. The focus stays in the part where the control was. */
-const regions = '[role="dialog"], [role="alertdialog"], [role="menu"], main, aside, nav, header'
-
-const controlsIn = (region: Element): HTMLElement[] => [
-  ...region.querySelectorAll<HTMLElement>(controls),
-]
-
-/**
- * The part of the page in which to look. After a press with a mouse, only the element
- * around the control counts.
- */
-const regionOf = (element: Element): Element | null => {
-  if (element.matches(":focus-visible")) return element.closest(regions)
-  const { parentElement } = element
-  // The whole page is too much to look through.
-  return parentElement?.matches("body *") ? parentElement : null
+interface FocusPlace {
+  readonly element: HTMLElement
+  /** Whether it showed the focus. After a press with a mouse it doesn't, and no popup changes that. */
+  readonly focusVisible: boolean
+  readonly page: string
+  /** The elements around it, each with the place of the next one in it. */
+  readonly around: readonly { readonly parent: Element; readonly at: number }[]
 }
 
-/** A control that opens or closes a section. Each of the two may replace the other. */
-const toggle = "[aria-expanded]:not([aria-haspopup])"
+/** Without the query, which only changes how the page looks. */
+const shownPage = (): string => location.hash.split("?")[0]!
 
-const isThere = (control: Element): boolean => control.isConnected
-
-/**
- * Returns a function that finds later which controls have taken the element's place,
- * followed by those after it.
- */
-export const rememberPlace = (element: Element): (() => readonly HTMLElement[]) => {
-  const region = regionOf(element)
-  const order = region ? controlsIn(region) : []
-  const index = order.indexOf(element as HTMLElement)
-  const isNewToggle = (control: HTMLElement) => control.matches(toggle) && !order.includes(control)
-  return () => {
-    if (index < 0 || !region?.isConnected) return []
-    const now = controlsIn(region)
-    const before = order.slice(0, index).findLastIndex(isThere)
-    const after = order.slice(index).find(isThere)
-    // The controls between these two may have been replaced as well.
-    const same = now.indexOf(order[before]!) + index - before
-    const end = after ? now.indexOf(after) : now.length
-    const next = now.slice(Math.min(same, end))
-    const back = element.matches(toggle) && now.slice(0, end).findLast(isNewToggle)
-    return back ? [back] : next.length ? next : now.slice(-1)
+const placeOf = (element: HTMLElement): FocusPlace => {
+  const around: { parent: Element; at: number }[] = []
+  for (let child: Element = element; child.parentElement?.matches("body *"); ) {
+    const parent: Element = child.parentElement
+    around.push({ parent, at: [...parent.children].indexOf(child) })
+    child = parent
+  }
+  return {
+    element,
+    focusVisible: element.matches(":focus-visible"),
+    page: shownPage(),
+    around,
   }
 }
 
-/** Focuses the first control that takes the focus. Hidden ones don't. */
-export const focusFirst = (found: readonly HTMLElement[], options?: FocusOptions): void => {
-  for (const control of found) {
-    control.focus({ preventScroll: true, ...options })
-    if (document.activeElement === control) return
+/** The controls that stand now where the element was, and those behind them. */
+const controlsInPlace = ({ around }: FocusPlace): readonly HTMLElement[] => {
+  const lowest = around.findIndex(({ parent }) => parent.isConnected)
+  if (lowest < 0) return []
+  let now = around[lowest]!.parent
+  for (const { at } of around.slice(0, lowest + 1).reverse()) {
+    now = now.children[at] ?? now.lastElementChild ?? now
   }
+  const inside = [...now.querySelectorAll<HTMLElement>(controls)]
+  return now.matches(controls) ? [now as HTMLElement, ...inside] : inside
 }
 
-/** Long enough for an action that asks the server. */
-const patience = 10_000
-const pause = 50
+/** The last place in the page, and in each dialog or menu above it. The topmost is the last one. */
+const places = new Map<Element, FocusPlace>()
+
+const layerOf = (element: Element): Element => element.closest("body > *") ?? element
+
+const isFree = (): boolean => document.hasFocus() && document.activeElement === document.body
 
 /** Lets the Tab key go on from the top of the page, without focusing anything. */
 export const focusPageTop = (scroller: HTMLElement): void => {
@@ -74,59 +63,65 @@ export const focusPageTop = (scroller: HTMLElement): void => {
   scroller.blur()
 }
 
-/**
- * Keeps the focus on a control that was pressed by a key, or on what replaces
- * it, until the user moves it.
- */
-const follow = (element: HTMLElement, until = performance.now() + patience): (() => void) => {
-  const findNext = rememberPlace(element)
-  const scroller = element.closest<HTMLElement>(pageScrollers)
-  const region = element.closest(regions)
-  const address = location.hash
-  let wasDisabled = false
-  const look = () => {
-    const { activeElement, body } = document
-    // A dialog takes the focus itself when its focused control is gone.
-    const isLost = activeElement === body || activeElement?.contains(region)
-    if ((activeElement !== element && !isLost) || performance.now() > until) return
-    if (!element.isConnected) {
-      const isNewPage = element.matches("a") || location.hash !== address
-      if (isNewPage) {
-        if (scroller?.isConnected) focusPageTop(scroller)
-        return
-      }
-      focusFirst(findNext())
-      const next = document.activeElement
-      if (next?.matches("body :focus-visible")) stop = follow(next as HTMLElement, until)
-      return
-    }
-    const isDisabled = element.matches(":disabled")
-    if (wasDisabled && !isDisabled) element.focus({ preventScroll: true })
-    wasDisabled = isDisabled
-    timer = setTimeout(look, pause)
+const goTo = (place: FocusPlace): void => {
+  const { element, focusVisible, page, around } = place
+  const focus = (control: HTMLElement | null) =>
+    control?.focus({ preventScroll: true, focusVisible })
+  if (element.isConnected) {
+    if (page === shownPage()) focus(element)
+    return
   }
-  let timer = setTimeout(look, pause)
-  let stop = () => clearTimeout(timer)
-  return () => stop()
+  focus(document.querySelector<HTMLElement>(attributeSelector("selectionField")))
+  // Whoever uses a mouse or was typing looks for nothing there.
+  if (!isFree() || !focusVisible || isInText(element) || !element.matches(controls)) return
+  if (page === shownPage() && !element.matches("a")) {
+    for (const control of controlsInPlace(place)) if (isFree()) focus(control)
+    return
+  }
+  const scroller = around.find(({ parent }) => parent.matches(pageScrollers))?.parent
+  if (scroller?.isConnected) focusPageTop(scroller as HTMLElement)
 }
 
-/**
- * Keeps the place of the focus when the action of a control removes or disables that control. Only for
- * presses by a key: a mouse needs no focus to go on.
- */
-export const followKeyboardFocus = (): (() => void) => {
-  let end = () => {}
-  const onClick = ({ detail, isTrusted }: MouseEvent) => {
-    const { activeElement } = document
-    const isByKey = isTrusted && !detail && activeElement?.matches("body :focus-visible")
-    if (isByKey) end = follow(activeElement as HTMLElement)
+/** Called when the focus may have gone away. */
+const look = (): void => {
+  const last = [...places.values()].at(-1)
+  if (!last || !isFree()) return
+  // The user has left the control, as by Escape.
+  if (last.element.isConnected) places.clear()
+  else resumeWriting()
+  for (const [layer, place] of [...places].reverse()) {
+    if (!isFree()) return
+    places.delete(layer)
+    goTo(place)
   }
+}
+
+const remember = (target: EventTarget | null): void => {
+  if (!(target instanceof HTMLElement)) return
+  const layer = layerOf(target)
+  for (const known of places.keys()) if (known === layer || !known.isConnected) places.delete(known)
+  places.set(layer, placeOf(target))
+}
+
+/** Returns the function that ends this. */
+export const keepFocusPlace = (): (() => void) => {
   const listening = new AbortController()
-  const options = { capture: true, signal: listening.signal }
-  for (const type of ["keydown", "pointerdown"]) window.addEventListener(type, () => end(), options)
-  window.addEventListener("click", onClick, options)
+  const { signal } = listening
+  remember(document.activeElement)
+  window.addEventListener("focusin", ({ target }) => remember(target), { signal })
+  const onLeave = ({ relatedTarget }: FocusEvent) => relatedTarget || queueMicrotask(look)
+  window.addEventListener("focusout", onLeave, { signal })
+  // Only Chromium tells that an element has lost the focus with its place in the page.
+  const watching = new MutationObserver(look)
+  watching.observe(document.body, { childList: true, subtree: true })
   return () => {
-    end()
     listening.abort()
+    watching.disconnect()
   }
+}
+
+/** For `onCloseAutoFocus` of popups: Radix would give the focus to the popup's button instead. */
+export const focusIsBack = (own?: (event: Event) => void) => (event: Event) => {
+  own?.(event)
+  event.preventDefault()
 }

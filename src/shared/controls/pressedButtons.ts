@@ -1,16 +1,12 @@
 /** A press on a control leaves the caret where it is, and what was typed there is saved first. */
-import type { MouseEvent as ReactMouseEvent } from "react"
-import type { CaretSnapshot } from "#model/store/outlineState.ts"
-import { resumeWriting } from "#model/store/outlineStore.ts"
 import { attributeSelector, elementOf } from "#shared/lib/domAttributes.ts"
-import { isBetweenTabs } from "#shared/lib/freeSpace.ts"
-import { isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
-import { closestOverlay } from "#shared/lib/overlays.ts"
-import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
-import { caretUnderPopups } from "./popupStack.ts"
+import { isInPopup, keyOwner } from "#shared/lib/keyOwner.ts"
 
 export const pressedControls =
   "a, button, label, summary, [role=button], [role=checkbox], [role=tab]"
+
+/** Whoever is writing goes on there also after a press between the controls of these. */
+const bars = [attributeSelector("widget"), "[data-tab-strip], [data-note-find-bar]"].join(", ")
 
 /** Where one goes on after a press. Other fields save what was typed when they are left. */
 const keptPlaces = `[contenteditable], ${attributeSelector("keepsFocus")}`
@@ -20,25 +16,6 @@ export const pressedBeside = "pressedbeside"
 
 const player = "audio, video"
 
-/** Browsers drag nothing whose press was prevented. */
-const isDraggable = (element: Element): boolean =>
-  element.closest("[draggable=true]") !== null ||
-  (!hasCoarsePointerOnly() && element.closest("a:not([draggable=false])") !== null)
-
-/** The caret under a popup that the press closes. */
-let caretUnder: CaretSnapshot | null = null
-
-const rememberCaret = (): void => {
-  caretUnder = isPopupOpen() ? caretUnderPopups() : null
-}
-
-/** Whoever is writing goes on there also after a press between tabs or the buttons of a dialog or a picture. */
-const isBetweenControls = (field: HTMLElement, element: Element): boolean =>
-  element.closest(attributeSelector("widget")) !== null ||
-  isBetweenTabs(element) ||
-  (field.matches(attributeSelector("keepsFocus")) &&
-    Boolean(closestOverlay(field, ["dialog", "findBar"])?.contains(element)))
-
 const leaveCaret = (event: MouseEvent): void => {
   const element = elementOf(event.target)
   const { activeElement } = document
@@ -47,31 +24,28 @@ const leaveCaret = (event: MouseEvent): void => {
   // A dialog, a calendar or a graph takes the keys from a press on, unless somebody is writing.
   const leavesFocus = kept ? owner !== "text" : owner === "page"
   if (event.defaultPrevented || !leavesFocus || !element || element.matches(player)) return
-  if (!element.closest(pressedControls) && !(kept && isBetweenControls(kept, element))) return
+  if (!element.closest(kept ? `${pressedControls}, ${bars}` : pressedControls)) return
   kept?.dispatchEvent(new Event(pressedBeside))
   // In a table of notes, the keys stay in the cell.
   const place = kept ?? element.closest<HTMLElement>("td")
   const leave = () => {
-    if (!kept && document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    const { activeElement: now } = document
+    // A popup that the press closes gives the focus back itself.
+    if (!kept && !isInPopup(now)) (now as HTMLElement | null)?.blur()
     place?.focus({ preventScroll: true })
   }
-  if (!isDraggable(element)) {
+  if (!element.closest("[draggable=true], a:not([draggable=false])")) {
     event.preventDefault()
     leave()
     return
   }
+  // Browsers drag nothing whose press was prevented, and move the focus next.
   const comeBack = () => {
-    if (!document.activeElement?.contains(element)) return
-    leave()
-    if (!kept) resumeWriting(caretUnder)
+    if (document.activeElement?.contains(element)) leave()
   }
-  // The browser moves the focus next. A quick click may come before the timer.
-  const listening = new AbortController()
-  window.addEventListener("mouseup", comeBack, { capture: true, signal: listening.signal })
-  setTimeout(() => {
-    listening.abort()
-    comeBack()
-  })
+  setTimeout(comeBack)
+  // A quick click may come before the timer.
+  window.addEventListener("mouseup", comeBack, { capture: true, once: true })
 }
 
 /** Browsers don't tell of presses on the buttons of a player, only that it gets the focus. */
@@ -82,11 +56,7 @@ const leavePlayer = ({ target, relatedTarget: left }: FocusEvent): void => {
   }
 }
 
-/** For `onMouseDown` of a part of the page in which no press moves the focus, not even one beside its buttons. */
-export const keepFocus = (event: ReactMouseEvent): void => event.preventDefault()
-
 export const keepCaretAtPresses = (signal: AbortSignal): void => {
-  window.addEventListener("pointerdown", rememberCaret, { capture: true, signal })
   // Last of all, since controls pass over a press that somebody has handled.
   window.addEventListener("mousedown", leaveCaret, { signal })
   window.addEventListener("focusin", leavePlayer, { signal })

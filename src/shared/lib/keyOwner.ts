@@ -16,15 +16,19 @@ const popups: readonly OverlayName[] = [
   "menu",
   "listbox",
   "formatToolbar",
+  "editorPopup",
   "themeEditor",
   "inert",
 ]
 
 export const isInText = (target: EventTarget | null): boolean => isInside(target, editableKinds)
 
+/** Whether the element lies above the page. A text keeps its caret while the focus is there. */
+export const isInPopup = (target: EventTarget | null): boolean => isInside(target, popups)
+
 export const keyOwner = (target: EventTarget | null): KeyOwner => {
   if (isInText(target)) return "text"
-  if (isInside(target, popups)) return "popup"
+  if (isInPopup(target)) return "popup"
   return isInside(target, ["noteVisualization"]) ? "map" : "page"
 }
 

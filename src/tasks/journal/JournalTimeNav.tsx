@@ -23,7 +23,6 @@ import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { expectDay } from "#objects/page/pageCaret.ts"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
-import { keepFocus } from "#shared/controls/pressedButtons.ts"
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { useDayContentIndicators } from "./dayContentIndicators.ts"
 import "./journal.css"
@@ -197,8 +196,6 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
             type="button"
             aria-expanded={isMonthMode}
             className="calendar-month"
-            // Only a press on a day takes the keys into the calendar. This one just looks around.
-            onMouseDown={keepFocus}
             onClick={() => setPref(monthModePref, !isMonthMode)}
           >
             {monthLabel(month, language)}
@@ -212,7 +209,6 @@ export const JournalTimeNav = ({ date }: { readonly date: string }) => {
                 key={step}
                 size="sm"
                 label={translate(label)}
-                onMouseDown={keepFocus}
                 onClick={() => showMonth(stepMonth(month, step))}
               >
                 <Icon />

@@ -265,7 +265,7 @@ const TaskMenuItems = ({ task, today, onDelete, onRename }: TaskMenuProps) => {
 const TaskMenu = (props: TaskMenuProps) => (
   <Menu defaultOpen>
     <MenuTrigger asChild>{props.trigger}</MenuTrigger>
-    <MenuContent align="end" className="w-75" returnsToButton={false}>
+    <MenuContent align="end" className="w-75">
       <TaskMenuItems {...props} />
     </MenuContent>
   </Menu>

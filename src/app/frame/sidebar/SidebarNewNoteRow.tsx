@@ -23,7 +23,6 @@ const iconOnlyClass = "w-8 justify-center px-0 touch:w-11"
 const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
   const isOpen = useStateStore(newNotePopoverState, ({ open }) => open)
   useEffect(hostNewNote, [])
-  const hasLed = useRef(false)
   const asksForTask = useRef(false)
   const label = translate("appSidebar.newNote")
   const keys = shortcutHint("pageNew")
@@ -54,25 +53,16 @@ const NewNoteButton = ({ iconOnly }: { readonly iconOnly: boolean }) => {
         label={label}
         side={iconOnly ? "right" : "bottom"}
         className="w-80"
-        onCloseAutoFocus={event => {
-          // The popover gives the caret back first, so that the dialog for the task can return it
-          // later.
-          if (asksForTask.current) setTimeout(openQuickAdd)
+        onCloseAutoFocus={() => {
+          if (asksForTask.current) openQuickAdd()
           asksForTask.current = false
-          // Otherwise the focus would return to the button, and Enter would create another note.
-          if (hasLed.current) event.preventDefault()
-          hasLed.current = false
         }}
       >
         <NewNoteForm
-          onLeave={() => {
-            hasLed.current = true
-            closeSidebarSheet()
-          }}
+          onLeave={closeSidebarSheet}
           openQuickAdd={() => {
             // A phone only shows its keyboard when the field appears during the press.
             if (hasCoarsePointerOnly()) return openQuickAdd()
-            hasLed.current = false
             asksForTask.current = true
           }}
         />

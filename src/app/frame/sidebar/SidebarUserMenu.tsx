@@ -1,4 +1,4 @@
-import { type MouseEvent, useRef } from "react"
+import type { MouseEvent } from "react"
 import { lazyComponentKeepLoaded } from "#core/navigation/dialogs/lazyComponents.tsx"
 import { type AccountRecord, accountStore } from "#data/account/account.ts"
 import { translate } from "#model/i18n/translate.ts"
@@ -37,14 +37,8 @@ export const SidebarUserMenu = ({ iconOnly }: { readonly iconOnly: boolean }) =>
   const me = useStateStore(accountStore, state => state.me)
   const isPhone = useIsPhoneWidth()
   const name = accountName(me)
-  const isChosen = useRef(false)
   const choose = ({ target }: MouseEvent) => {
-    const item = target instanceof Element && target.closest('[role^="menuitem"]')
-    if (!item) return
-    // An entry that opens a dialog is an exception: when the dialog closes, the focus returns to
-    // this button.
-    isChosen.current = !item.matches("[aria-haspopup]")
-    closeSidebarSheet()
+    if (target instanceof Element && target.closest('[role^="menuitem"]')) closeSidebarSheet()
   }
   const trigger = (
     <MenuTrigger
@@ -63,11 +57,6 @@ export const SidebarUserMenu = ({ iconOnly }: { readonly iconOnly: boolean }) =>
         align={isPhone ? "start" : "end"}
         className="w-64"
         onClick={choose}
-        onCloseAutoFocus={event => {
-          // The chosen entry may have moved the focus, which must stay there.
-          if (isChosen.current) event.preventDefault()
-          isChosen.current = false
-        }}
       >
         <MenuLabel className="truncate">{name}</MenuLabel>
         <MenuSeparator />

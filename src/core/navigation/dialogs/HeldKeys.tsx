@@ -1,7 +1,6 @@
-import { useLayoutEffect, useRef, useState } from "react"
+import { useLayoutEffect, useRef } from "react"
 import { flushSync } from "react-dom"
 import { translate } from "#model/i18n/translate.ts"
-import { resumeWriting } from "#model/store/outlineStore.ts"
 import { afterWord, makeHiddenField } from "#shared/lib/hiddenField.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { isInside } from "#shared/lib/overlays.ts"
@@ -19,7 +18,7 @@ interface HeldKeysProps {
   readonly module: AwaitedModule
   /** Draws the loaded component, which takes the focus, in place of the hidden field. */
   readonly show: () => void
-  /** A dialog remembers where the focus was, and gives it back when it closes. */
+  /** Whether that lies above the page. */
   readonly isDialog?: boolean
   /** Closes the dialog when Escape is pressed before it has loaded. */
   readonly close?: (() => void) | undefined
@@ -37,7 +36,6 @@ const pressEnter = async (field: Element): Promise<void> => {
  */
 export const HeldKeys = ({ module, show, isDialog = false, close }: HeldKeysProps) => {
   const place = useRef<HTMLSpanElement>(null)
-  const [opener] = useState(() => document.activeElement)
 
   useLayoutEffect(() => {
     const field = makeHiddenField()
@@ -49,27 +47,21 @@ export const HeldKeys = ({ module, show, isDialog = false, close }: HeldKeysProp
       event.preventDefault()
       close()
     })
-    place.current!.append(field)
+    // Above the page, so that the text keeps its caret, and the focus returns to where it was.
+    if (isDialog) field.dataset.editorPopup = ""
+    const parent = isDialog ? document.body : place.current!
+    parent.append(field)
     field.focus({ preventScroll: true })
     let isOver = false
-    const returnFocus = () => {
-      if (!isDialog || document.activeElement !== field) return
-      // The focus alone would put the caret at the start of a text.
-      if (opener instanceof HTMLElement && !opener.isContentEditable)
-        opener.focus({ preventScroll: true })
-      else resumeWriting()
-      // The dialog takes the focused element as the place to return to, which must not be this field.
-      if (document.activeElement === field) field.blur()
-    }
     const handOver = () => {
       if (isOver) return
       isOver = true
       const { value } = field
       const text = value.replace(/\n$/, "")
       module.heldText = module.loaded() ? "" : text
-      returnFocus()
       // Drawn at once, together with the effect that gives it the focus: no key can come in between.
       flushSync(show)
+      field.remove()
       const { activeElement } = document
       if (!text || !activeElement || !isInside(activeElement, ["input", "textarea"])) return
       document.execCommand("insertText", false, text)
@@ -85,11 +77,10 @@ export const HeldKeys = ({ module, show, isDialog = false, close }: HeldKeysProp
     }
     void load()
     return () => {
-      if (!isOver) returnFocus()
       isOver = true
+      field.remove()
     }
   }, [])
 
-  // The attribute marks an open popup, so that the text keeps its caret until the dialog closes.
-  return <span ref={place} data-editor-popup={isDialog ? "" : undefined} />
+  return <span ref={place} />
 }

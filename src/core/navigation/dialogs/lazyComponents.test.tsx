@@ -102,14 +102,11 @@ test("what nobody has opened fails without a word and comes with the server", as
   expect(container.textContent).toBe("screen")
 })
 
-test("what is typed before a dialog has loaded is for its field, and closing it gives the focus back", async () => {
-  document.body.innerHTML = "<button>before</button>"
-  document.body.append(container)
-  const before = document.querySelector("button")!
-  before.focus()
+test("what is typed before a dialog has loaded is for its field", async () => {
+  document.body.replaceChildren(container)
   const insert = vi.fn(() => true)
   Object.assign(document, { execCommand: insert })
-  let isOpen = true
+  const isOpen = true
   let finishLoading = () => {}
   const loading = new Promise<typeof Field>(resolve => {
     finishLoading = () => resolve(Field)
@@ -121,11 +118,6 @@ test("what is typed before a dialog has loaded is for its field, and closing it 
   )
   await draw(<Dialog />)
   expect(document.activeElement?.tagName).toBe("TEXTAREA")
-  isOpen = false
-  await draw(<Dialog />)
-  expect(document.activeElement).toBe(before)
-  isOpen = true
-  await draw(<Dialog />)
   const held = document.activeElement as HTMLInputElement
   held.value = "no"
   held.dispatchEvent(new CompositionEvent("compositionstart", { bubbles: true }))

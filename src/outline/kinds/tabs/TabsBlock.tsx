@@ -16,7 +16,6 @@ import { Button } from "#shared/controls/Button.tsx"
 import { IconButton } from "#shared/controls/IconButton.tsx"
 import { Menu, MenuContent, MenuItem, MenuSeparator, MenuTrigger } from "#shared/controls/Menu.tsx"
 import { Popover, PopoverTrigger } from "#shared/controls/Popover.tsx"
-import { caretUnderPopups } from "#shared/controls/popupStack.ts"
 import { tabClass } from "#shared/controls/Tabs.tsx"
 import { classNames } from "#shared/lib/classNames.ts"
 import { textOf } from "#shared/lib/textOf.ts"
@@ -126,7 +125,7 @@ const TabStrip = ({ id, tabs, open }: TabStripProps) => {
 
   /** The caret goes along only if it stands in the tab that is hidden by this. */
   const show = (tab: string, change = () => {}) => {
-    const isWriting = caretUnderPopups()?.editing?.pane.includes(tabPaneKey(pane, id))
+    const isWriting = outlineStore.getState().editing?.pane.includes(tabPaneKey(pane, id))
     flushSync(() => {
       setActiveTab(id, tab)
       change()
