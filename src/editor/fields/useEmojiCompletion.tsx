@@ -88,7 +88,8 @@ export const useEmojiCompletion = (edit: (text: string) => void): EmojiCompletio
     const direction = arrowDirection(key)
     if (!open || (!direction && !["Enter", "Tab", "Escape"].includes(key))) return
     const chosen = open.list[open.index]
-    if (key === "Enter" && !chosen) return change(null)
+    // Without a chosen row they do what they always do.
+    if (["Enter", "Tab"].includes(key) && !chosen) return change(null)
     event.preventDefault()
     event.stopPropagation()
     if (direction) {
