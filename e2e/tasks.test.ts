@@ -387,6 +387,28 @@ test.each([
   expect(errors).toEqual([])
 })
 
+test("tasks in the text of the day stay where one sees them while one ticks them", async () => {
+  const { page } = await showNotes([{ title: "Plans" }])
+  await goToJournal(page)
+  await writeLine(page, "/task")
+  await page.keyboard.press("Enter")
+  for (const title of chores.slice(0, 5)) {
+    await page.keyboard.type(title)
+    await page.keyboard.press("Enter")
+    await rowIn(page, card, title).waitFor()
+  }
+  const places = () =>
+    page.locator(block).evaluateAll(rows => rows.map(row => row.getBoundingClientRect().top))
+  const before = await places()
+  for (const title of chores.slice(0, 4)) {
+    await boxOf(page, block, title).click()
+    // Each tick takes a row from the card above the text, and adds one to the list below it.
+    await rowIn(page, card, title).waitFor({ state: "detached" })
+    await page.waitForTimeout(100)
+    expect(await places(), title).toEqual(before)
+  }
+})
+
 test("the menu of a task in the middle of the window shows all its items", async () => {
   const titles = Array.from({ length: 9 }, (_, at) => `Errand ${at}`)
   const { page } = await showNotes(titles.map(title => ({ title, classId: classIds.task })))

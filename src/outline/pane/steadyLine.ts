@@ -169,6 +169,28 @@ const holdAll = (): void => {
 
 const growth = new ResizeObserver(holdAll)
 
+/**
+ * The outermost part of the page that has siblings, such as a card, the properties or a text. `column` is
+ * the whole page.
+ */
+const partAround = (target: Element, column: Element): Element => {
+  let part = target
+  for (let around = target; around !== column; around = around.parentElement!) {
+    if (around.parentElement!.childElementCount > 1) part = around
+  }
+  return part
+}
+
+/**
+ * Watches what can move the element. One part of the page may grow by as much as another one shrinks, so the
+ * height of the page doesn't say it.
+ */
+const watchAround = (element: Element, scroller: HTMLElement): void => {
+  const column = columnOf(scroller)
+  growth.observe(column)
+  for (const part of partAround(element, column).parentElement!.children) growth.observe(part)
+}
+
 const follow = (): void => {
   const editor = document.activeElement?.closest(attributeSelector("blockEditor"))
   // Not the editor's own element, which moves from line to line.
@@ -190,7 +212,7 @@ const follow = (): void => {
   }
   // The press has led to this line, which takes its place.
   pressed = null
-  growth.observe(columnOf(scroller))
+  watchAround(host, scroller)
   line = { host: measure(host, scroller), outline: measure(outline, scroller), blockId }
   holdInSight()
 }
@@ -209,15 +231,6 @@ export const forgetRoom = (scroller: HTMLElement): void => {
 /** After this time, changes count as having happened by themselves and not because of the press. */
 const pressMs = 1000
 
-/** The outermost part of the page that has siblings, such as a card, the properties or a text. */
-const partAround = (target: Element, column: Element): Element => {
-  let part = target
-  for (let around = target; around !== column; around = around.parentElement!) {
-    if (around.parentElement!.childElementCount > 1) part = around
-  }
-  return part
-}
-
 let pressEnd: ReturnType<typeof setTimeout> | undefined
 
 const endPress = (): void => {
@@ -234,7 +247,7 @@ const rememberPress = ({ target }: Event): void => {
   const column = columnOf(scroller)
   // A graph fills its page, which doesn't scroll.
   if (!column.contains(element) || getComputedStyle(scroller).overflowY === "hidden") return
-  growth.observe(column)
+  watchAround(element, scroller)
   // For an element that folds, the button itself stays in place, since it is often pressed again.
   const fold = element.closest("[aria-expanded]")
   pressed = measure(fold ?? partAround(element, column), scroller)
