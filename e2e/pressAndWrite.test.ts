@@ -382,11 +382,9 @@ test("whoever writes elsewhere by the time that a new note is made stays there",
   await page.locator(outline).getByText("A line").click()
   await page.keyboard.type(" goes on", { delay: 20 })
   await Promise.all(busy)
-  const notice = page.getByText("“Slow one” is ready.")
-  await notice.waitFor()
   await page.keyboard.type(" and on")
   await page.locator(outline).getByText("A line goes on and on").waitFor()
-  await page.getByRole("button", { name: "Open", exact: true }).click()
+  await goTo(page, "/path?p=Slow+one")
   await page.locator(outline).getByText("for the new one").waitFor()
 })
 

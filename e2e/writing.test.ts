@@ -239,7 +239,7 @@ test("whoever wrote in a line that was deleted elsewhere while the page was away
   const forgetting = await page.addInitScript(() => {
     const key = "plenk-os:written-line"
     const written = JSON.parse(sessionStorage.getItem(key) ?? "null")
-    const line = { id: crypto.randomUUID() }
+    const line = { ...written?.line, id: crypto.randomUUID() }
     sessionStorage.setItem(key, JSON.stringify({ ...written, line }))
   })
   await page.reload({ waitUntil: "commit" })

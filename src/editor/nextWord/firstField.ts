@@ -19,17 +19,14 @@ const keptAs = "data-kept-as"
 
 /** The line that was edited when the page was hidden or closed. Browsers reload some pages by themselves. */
 export interface WrittenLine {
-  readonly address: string
   readonly objectId: string
-  readonly pane: string
-  readonly line: Pick<EditingState, "id" | "cell">
-  readonly caret: number | "end"
-  /** The open tabs, since the line can be in one. */
-  readonly tabs?: readonly (readonly [tabsId: string, tabId: string])[]
+  /** For a day's note, whose page can have another address. */
+  readonly day: string | null
+  readonly line: EditingState
 }
 
 const readLine = (value: unknown): WrittenLine | null =>
-  isRecord(value) && typeof value.address === "string" && isRecord(value.line)
+  isRecord(value) && isRecord(value.line) && typeof value.line.pane === "string"
     ? (value as unknown as WrittenLine)
     : null
 

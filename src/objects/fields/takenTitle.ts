@@ -14,7 +14,7 @@ type Open = (objectId: string) => void
 export const offerToOpen = (
   { id, title }: ObjectRecord,
   open: Open = navigateToObject,
-  reason: "notesDb.exists" | "notesDb.notShown" | "objects.ready" = "notesDb.exists",
+  reason: "notesDb.exists" | "notesDb.notShown" = "notesDb.exists",
 ): void => {
   showToast(translate(reason, { name: title }), {
     id: `offer-${id}`,

@@ -3,10 +3,9 @@
  * that was being written before the page was loaded anew.
  */
 import { dailyNoteDay } from "#core/navigation/notes/journalDays.ts"
-import { readAddress } from "#core/navigation/routes/createRouter.ts"
 import { readingModePref } from "#data/prefs/editorPrefs.ts"
 import { currentPref } from "#data/prefs/preference.ts"
-import { expectLine, isPageOf } from "#editor/nextWord/comingCaret.ts"
+import { expectLine } from "#editor/nextWord/comingCaret.ts"
 import {
   dropFirstField,
   type FirstWords,
@@ -17,29 +16,18 @@ import {
   writtenLine,
 } from "#editor/nextWord/firstField.ts"
 import { existingNote, writeBehind } from "#editor/nextWord/typedText.ts"
-import { dayOfTime, todayString } from "#model/dates/timeZone.ts"
+import { dayOfTime } from "#model/dates/timeZone.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { livingNote, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
-import { activeTabStore, setActiveTab } from "#outline/state/activeTabs.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
-import { expectWords, makeNoteOf, offerCaret, placeOfAddress } from "./pageCaret.ts"
+import { expectWords, makeNoteOf, offerCaret, type PagePlace, placeOfAddress } from "./pageCaret.ts"
 
 const { getState } = outlineStore
 
-/**
- * The present address, or the day for today's page, whose address belongs to another note tomorrow.
- */
-const addressOf = (day: string | null): string => {
-  const { hash } = location
-  return isTodaysAddress(hash) ? (day ?? "") : hash
-}
-
-const expectWrittenLine = ({ objectId, pane, line, caret, tabs }: WrittenLine): void => {
-  for (const [tabsId, tabId] of tabs ?? []) setActiveTab(tabsId, tabId)
-  expectLine(existingNote(objectId), { ...line, pane, caret })
-}
+const isIn = (place: PagePlace, { objectId, day }: WrittenLine): boolean =>
+  "objectId" in place ? place.objectId === objectId : place.title === day
 
 /** Called when the application starts. It takes over the first field. */
 export const expectFirstLetters = (): void => {
@@ -49,9 +37,10 @@ export const expectFirstLetters = (): void => {
   const isUsed = isFirstFieldUsed()
   const isForWriting = isTextAddress(hash) && !currentPref(readingModePref)
   if (isForWriting && (isUsed || !hasCoarsePointerOnly())) {
-    if (line?.address === addressOf(todayString())) expectWrittenLine(line)
-    else if (isUsed) void expectWords(placeOfAddress(hash), true)
-    else offerCaret(placeOfAddress(hash))
+    const place = placeOfAddress(hash)
+    if (line && isIn(place, line)) expectLine(existingNote(line.objectId), line.line)
+    else if (isUsed) void expectWords(place, true)
+    else offerCaret(place)
   }
   dropFirstField()
 }
@@ -72,28 +61,15 @@ export const writeFirstWords = async ({ hash, at, text }: FirstWords): Promise<v
  * user comes back to write on.
  */
 const rememberWrittenLine = (): void => {
-  const { objects } = getState()
-  const editing = captureCaret(getState())?.editing
-  const shown = editing && resolvePane(getState(), editing.pane)
-  const path = isTodaysAddress(location.hash) ? "/journal" : readAddress(location.hash).pathname
-  // While another note is loading, the page still shows the text of the last one.
-  const isOfPage =
-    shown &&
-    shown.objectId === resolvePane(getState(), "main")?.objectId &&
-    isPageOf(path, shown.objectId)
-  if (!isOfPage) {
+  const state = getState()
+  const line = captureCaret(state)?.editing
+  const objectId = line && resolvePane(state, line.pane)?.objectId
+  if (!objectId) {
     writtenLine.write(null)
     return
   }
-  const { objectId } = shown
-  const { pane, caret, ...line } = editing
-  writtenLine.write({
-    address: addressOf(dailyNoteDay(objects.get(objectId))),
-    objectId,
-    pane,
-    line,
-    caret: typeof caret === "number" ? caret : "end",
-    tabs: [...activeTabStore.getState().active],
-  })
+  const caret = typeof line.caret === "number" ? line.caret : "end"
+  const day = dailyNoteDay(state.objects.get(objectId))
+  writtenLine.write({ objectId, day, line: { ...line, caret } })
 }
 atPageEnd("leave", rememberWrittenLine, rememberWrittenLine)

@@ -16,7 +16,6 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { joinTitlePath, titlePathSteps } from "#model/titles/titlePaths.ts"
 import { isInRightPanel } from "#shared/lib/domAttributes.ts"
 import { showErrorToast } from "#shared/lib/toasts.ts"
-import { offerToOpen } from "../fields/takenTitle.ts"
 import { addToDraft, noteAt } from "./drafts.ts"
 
 /** Opens the note. `caret` is set when the user goes on writing in it. */
@@ -69,12 +68,6 @@ const expectCaretOfNew = (note: AwaitedNote): CaretOfNew => {
   return { ...caret, isAwaited }
 }
 
-/** Offers to open the note, for a user who is busy elsewhere. */
-const tellReady = (objectId: string, element: Element | null = null): void => {
-  const made = outlineStore.getState().objects.get(objectId)
-  if (made) offerToOpen(made, openObjectFrom(element), "objects.ready")
-}
-
 /**
  * Opens a note that is still being created, on the side of the window with the element. Must be
  * called within the event, since all keys from then on are text for the note. Fails if the note
@@ -92,7 +85,6 @@ export const openWhileMade = async (
     const objectId = await creation
     if (caret.isAwaited(objectId)) return await openAndWriteFrom(element, objectId, caret)
     caret.leave()
-    tellReady(objectId, element)
   } catch (error) {
     caret.leave()
     throw error
@@ -145,7 +137,6 @@ export const openOrCreateTitled = async (title: string, classId: string): Promis
     if (isAwaited && !objects.has(id)) return await openAndWrite(id, caret)
     caret.leave()
     if (isAwaited) navigateToObject(id)
-    else tellReady(id)
   } catch (error) {
     addToDraft(place)
     const openDraft = () => navigateToHref(`/path${searchQuery({ p: place })}`)

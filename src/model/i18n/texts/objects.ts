@@ -15,7 +15,6 @@ export const objectsTexts = {
   "objects.movie": ["电影", "電影", "Movie"],
   "objects.zevrin": ["zevrin", "zevrin", "zevrin"],
   "objects.template": ["模板", "範本", "Template"],
-  "objects.ready": ["“{{name}}”已准备好", "「{{name}}」已準備好", "“{{name}}” is ready."],
   "objects.maturity": ["成熟度", "成熟度", "Maturity"],
   "objects.importance": ["重要性", "重要性", "Importance"],
   "objects.author": ["作者", "作者", "Author"],
