@@ -21,7 +21,7 @@ import { nameTooLong } from "./longNames.ts"
 import { createLostRows } from "./lostRows.ts"
 import { readMergedNote } from "./mergedNotes.ts"
 import { applyObjectOp } from "./objectOps.ts"
-import { tellOwnIds, withOwnIds } from "./ownIds.ts"
+import { leadsToItself, tellOwnIds, withOwnIds } from "./ownIds.ts"
 import { applyPlainOp } from "./plainOps.ts"
 import { isRowTooLong, recordRefusals, refusalOf } from "./refusedChanges.ts"
 import { settleUpload } from "./settleUpload.ts"
@@ -33,6 +33,7 @@ import {
   rejected,
   type UploadAnswer,
   type UploadRequest,
+  unchanged,
 } from "./uploadProtocol.ts"
 import {
   AtomicRefusal,
@@ -161,6 +162,7 @@ function* applyAll(upload: Upload, { ops }: UploadRequest): Steps<readonly Outco
     let outcome: Outcome
     if (typeof sound === "string") outcome = rejected(sound)
     else if (namesOthersRows(upload, sound)) outcome = rejected("forbidden_space")
+    else if (leadsToItself(sound)) outcome = unchanged
     else if (lost) outcome = lost.apply(sound)
     else outcome = applyOp(upload, upload.isCopy ? asCopied(sound) : sound)
     if (atomic && !isKept(outcome)) {

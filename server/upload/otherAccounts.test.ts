@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest"
+import { ownIdIn } from "#exchange/deterministicIds.ts"
 import { deletionsTx, receivedTx } from "#exchange/returnedRows.ts"
 import { type SyncedTable, syncedTableEntries, writableColumns } from "#exchange/syncedTables.ts"
 import {
@@ -117,8 +118,28 @@ test("an id that is somebody's can't be used for anything else", () => {
   expect([read("objects", "one"), read("blocks", "note")]).toEqual([undefined, undefined])
 })
 
+test("a way leads to a note's new id as long as the note is stored, also on a server that gets both back", () => {
+  const ways = () => server.store.db.prepare("SELECT target_id FROM object_redirects").pluck().all()
+  const send = (operationId: string, ops: readonly object[], marks: object = {}) =>
+    handleUpload(server.store, stranger, { operationId, ops, ...marks }).results
+  const note = { op: "PUT", table: "objects", id: "note", data: { ...sound, space_id: den } }
+  const lost = { op: "DELETE", table: "objects", id: "note", data: {} }
+  const missing = { op: "PATCH", table: "blocks", id: "nowhere", data: { content: "[]" } }
+  send("a:1", [note, missing], { atomic: true })
+  send("a:2", [note, lost])
+  expect(ways()).toEqual([])
+
+  const id = ownIdIn(den, "note")
+  const way = { ...note, table: "object_redirects", data: { space_id: den, target_id: id } }
+  const outcomes = send(`a:${receivedTx}`, [way, { ...note, id }])
+  expect(outcomes.map(({ status }) => status)).toEqual(["unchanged", "applied"])
+  expect(ways()).toEqual([id])
+})
+
 test("nobody redirects a note that isn't theirs, not even before it exists", () => {
   expect(ask("PUT", "object_redirects", "tomorrow", { target_id: "den" })).toBe("object_not_found")
+  const __before = { space_id: den, target_id: "den" } as unknown as string
+  expect(ask("PATCH", "object_redirects", "tomorrow", { __before })).toBe("object_not_found")
 
   // Redirects that were accepted earlier have no effect.
   const planted = { space_id: den, target_id: "den" }

@@ -19,9 +19,15 @@ export const withOwnIds = ({ rows, renamed }: Upload, op: RowOp): RowOp => {
     return { ...values, ...Object.fromEntries(ids) }
   }
   const ownId = rows.ownId(table, id)
-  if (ownId !== id && table === "objects" && kind === "PUT") renamed.set(id, ownId)
-  return { ...op, id: ownId, values: rename(op.values), before: rename(op.before) }
+  const own = { ...op, id: ownId, values: rename(op.values), before: rename(op.before) }
+  const isTold = table === "objects" || leadsToItself(own)
+  if (ownId !== id && isTold && kind === "PUT") renamed.set(id, ownId)
+  return own
 }
+
+/** A restored server also gets back the way to a new id, which `tellOwnIds` writes anew. */
+export const leadsToItself = ({ table, id, values }: RowOp): boolean =>
+  table === "object_redirects" && values.target_id === id
 
 /** Tells devices where their notes are now, as after a merge: tabs and links then lead there. */
 export function* tellOwnIds({ store, rows, renamed, now }: Upload): Steps<void> {
@@ -29,7 +35,8 @@ export function* tellOwnIds({ store, rows, renamed, now }: Upload): Steps<void> 
     yield
     // No stranger can compute the new id, and so take this one, too.
     const redirectId = ownRowId(id, target_id)
-    const note = rows.read("objects", target_id)
+    // A note that was refused, or deleted at once, isn't stored.
+    const note = rows.read("objects", target_id) && store.readRow("objects", target_id)
     if (!note || store.readRow("object_redirects", redirectId)) continue
     const redirect = { ...emptyRow("object_redirects", redirectId), target_id, created_at: now }
     store.writeRow("object_redirects", { ...redirect, space_id: note.space_id ?? null })

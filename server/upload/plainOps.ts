@@ -53,14 +53,14 @@ const plainRules: Readonly<Record<PlainTable, PlainRule>> = {
   task_log: { accepts: ["PUT", "DELETE"] },
   rejected_changes: { accepts: ["PATCH"] },
   object_redirects: {
-    problem: ({ rows, returns }, { kind, id, values }, row) => {
-      const { target_id: target } = values
-      if (typeof target !== "string") return null
+    problem: ({ rows, returns }, { kind, id, values, before }, row) => {
+      const { target_id: target } = { ...before, ...values }
+      if (kind === "DELETE" || typeof target !== "string") return null
       // Nobody may redirect another account's note, not even before it exists.
       if (!rows.read("objects", id)) return "object_not_found"
       // Another device has merged the note into a different one.
       if (kind === "PUT" && isRowThere(row) && row.target_id !== target) return "edited_elsewhere"
-      if (target === id || redirectTarget(rows, target) === id) return "cycle"
+      if (redirectTarget(rows, target) === id) return "cycle"
       // What a restored server gets back may say only later that the target was merged, too.
       if (returns || isObjectThere(rows.read("objects", target))) return null
       return "object_not_found"
