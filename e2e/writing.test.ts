@@ -161,7 +161,7 @@ test("the caret of a new note comes between two words of an input method, not in
   await goTo(page, "/journal/2024-03-07")
   await page.locator("[data-start-writing]").click()
   await begin("n")
-  await page.locator("[data-block-editor]").waitFor()
+  await page.locator("[data-coming-line]").getByText("n", { exact: true }).waitFor()
   // Keys that are pressed while the page is busy arrive all at once.
   const busy = page.evaluate("for (const end = Date.now() + 200; Date.now() < end; );")
   await Promise.all([busy, devtools.send("Input.insertText", { text: "你" }), begin("h")])
@@ -218,7 +218,7 @@ test("a word that an input method began before the application was there comes w
   const spell = (text: string) =>
     devtools.send("Input.imeSetComposition", { text, selectionStart: 1, selectionEnd: 1 })
   await spell("n")
-  await page.locator("[data-block-editor]").waitFor()
+  await page.locator("[data-coming-line]").getByText("n", { exact: true }).waitFor()
   // These keys are for the input method's list of characters.
   await page.keyboard.press("Tab")
   await page.keyboard.press("Escape")

@@ -161,10 +161,11 @@ const arrive = (isWriting = hasTypedAhead()): void => {
 /** Later, since the store is still changing. */
 const arriveSoon = (): void => queueMicrotask(() => arrive())
 
-outlineStore.subscribe(({ selection }, before) => {
+outlineStore.subscribe(({ selection, editing }, before) => {
   if (!coming?.to) return
-  // The next keys are for the lines that were selected just now.
-  if (selection && selection !== before.selection) leaveComingCaret()
+  const isInOther = editing && isPanelPane(editing.pane) !== isPanelPane(coming.to.pane)
+  // The next keys are for the lines that were selected just now, or for the note beside this one.
+  if (isInOther || (selection && selection !== before.selection)) leaveComingCaret()
   else arriveSoon()
 })
 // They tell that a text was loaded, which can be equal to the present one.
