@@ -166,16 +166,7 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
   await expectText(page, "h2: Morning", ...plans(garden), ...walk.slice(0, 2))
   await followLink(page, garden)
   await continueLine(page, "Beans", "Enter", "Control+v", "Enter", "Shift+Tab", "Peas")
-  // A new concept comes with headings.
-  const beds = [
-    "h2: In my own words",
-    "- Roses",
-    "- Beans",
-    "- Saw a grey heron",
-    "- - It stood still",
-    "- Peas",
-    ...["h2: An example", "- ", "h2: What it leads to", "- "],
-  ]
+  const beds = ["Roses", "Beans", "Saw a grey heron", "- It stood still", "Peas"]
   await expectText(page, ...beds)
   for (let step = 0; step < 20; step++) await write(page, "Control+z")
   expect(await read(page)).not.toEqual(beds)
@@ -199,7 +190,7 @@ test("a day of use on two devices: nothing is lost, nothing fails, nothing jumps
   await desk.crash()
   page = await openJournal(desk)
   await followLink(page, garden)
-  beds[5] = "- Peas and some more beans, if there is"
+  beds[4] = "Peas and some more beans, if there is"
   await expectText(page, ...beds)
 
   // On the way with the phone, while the desk has no network yet; then it is the other way round

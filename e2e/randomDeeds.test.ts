@@ -112,7 +112,7 @@ const deeds: Readonly<Record<string, (hand: Hand) => Promise<unknown>>> = {
       .getByRole("textbox", { name: "Title of the new note" })
       .fill(`Note ${hand.count}`)
     await hand.page.keyboard.press("Enter")
-    await hand.page.locator(outline).getByText("In my own words").waitFor()
+    await hand.page.getByRole("button", { name: "Concept note" }).waitFor()
   },
   type: async ({ page, ids, random }) => {
     await goTo(page, `/o/${ids[random.pick(["Plan", "Garden"])]}`)

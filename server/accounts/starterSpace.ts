@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto"
 import type { Language } from "#model/i18n/languages.ts"
+import { classIds } from "#model/objects/builtinClasses.ts"
 import { installOwnTemplates } from "../store/officialTemplates.ts"
 import type { Store } from "../store/openStore.ts"
 import { type Texts, textIn } from "./accountLanguage.ts"
@@ -54,6 +55,16 @@ export const createStarterSpace = (
     item: "editor",
     value: JSON.stringify(editor),
     version: store.nextVersion(account.id),
+    updated_at: now,
+  })
+  // Whoever only gives a title gets a concept. It begins empty, and offers its template below the first line.
+  store.writeRow("space_settings", {
+    id: randomUUID(),
+    space_id: spaceId,
+    key: "defaultTemplates",
+    item: classIds.concept,
+    value: JSON.stringify("blank"),
+    version,
     updated_at: now,
   })
   store.writeRow("blocks", {

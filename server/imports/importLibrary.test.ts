@@ -153,7 +153,7 @@ test("an exported library is the same in an empty account, and brings nothing tw
   const content = await exported(ada)
   const library = libraryOf(ada)
   expect([library.objects.length, library.blocks.length, library.settings.length]).toEqual([
-    4, 4, 1,
+    4, 4, 2,
   ])
   await importInto(eve, content)
   expect(libraryOf(eve)).toEqual(library)
