@@ -219,8 +219,7 @@ test("a word that an input method began before the application was there comes w
     devtools.send("Input.imeSetComposition", { text, selectionStart: 1, selectionEnd: 1 })
   await spell("n")
   await page.locator("[data-coming-line]").getByText("n", { exact: true }).waitFor()
-  // These keys are for the input method's list of characters.
-  await page.keyboard.press("Tab")
+  // This key is for the input method's list of characters.
   await page.keyboard.press("Escape")
   await spell("ni")
   await devtools.send("Input.insertText", { text: "你" })

@@ -6,7 +6,8 @@ import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import { safeLocalStorage, storedText } from "../prefs/localValues.ts"
 
-export type UnfinishedKind = "newTask" | "taskLine" | "field" | "firstWords"
+/** Pages of builds before 3 January 2027 have left a "typedText". */
+export type UnfinishedKind = "newTask" | "taskLine" | "field" | "firstWords" | "typedText"
 
 export interface UnfinishedText {
   readonly kind: UnfinishedKind

@@ -41,6 +41,7 @@ const openPage = async (typed: string | null) => {
     taskLine: finish,
     field: finish,
     firstWords: finish,
+    typedText: finish,
   })
   return (visibilityState: string) => {
     page.visibilityState = visibilityState
