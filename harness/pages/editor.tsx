@@ -29,6 +29,7 @@ import {
   upsertObject,
 } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
+import { keepFocusPlace } from "#shared/controls/focusPlace.ts"
 import { TooltipProvider } from "#shared/controls/HintTooltip.tsx"
 
 const noteId = "note"
@@ -111,6 +112,7 @@ showSpecs(
 )
 setPane("main", { objectId: noteId, scope: null })
 installEditor()
+keepFocusPlace()
 await loadPaste()
 createRoot(document.querySelector("#root")!).render(
   <TooltipProvider delay={500}>

@@ -1,6 +1,5 @@
 /** The common parts of the cards beside links. */
 import { type KeyboardEvent, type ReactNode, type RefObject, useEffect, useRef } from "react"
-import { resumeWriting } from "#model/store/outlineStore.ts"
 import { elementOf } from "#shared/lib/domAttributes.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { placePopup } from "#shared/lib/placePopup.ts"
@@ -49,7 +48,6 @@ export const LinkCardShell = ({
     if (event.key !== "Escape" || isComposingKey(event.nativeEvent)) return
     event.preventDefault()
     onClose()
-    resumeWriting()
   }
   return (
     <EditorPopup
@@ -150,11 +148,7 @@ export const useHoverCard = (options: HoverCardOptions): RefObject<HTMLDivElemen
     }
     const press = ({ target }: MouseEvent) => {
       stopShowing()
-      const mode = latest.current.mode()
-      if (mode === "closed" || isInCard(target)) return
-      latest.current.close()
-      // The text has the focus again before the press has its usual effect, such as ending the editing.
-      if (mode === "edit") resumeWriting()
+      if (latest.current.mode() !== "closed" && !isInCard(target)) latest.current.close()
     }
     /** Closes the card when somebody scrolls or types. */
     const goOn = () => {

@@ -11,7 +11,6 @@ import type { MessageKey } from "#model/i18n/messages.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isFileLink, isOpenableHref, linkDisplayText } from "#model/links/fileLinks.ts"
-import { resumeWriting } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -74,10 +73,6 @@ const LinkEditForm = ({ href, text: written, spot }: LinkCard) => {
   const [text, setText] = useState(written)
   const [address, setAddress] = useState(() => linkDisplayText(href))
   const [error, setError] = useState<MessageKey | null>(null)
-  const leave = () => {
-    close()
-    resumeWriting()
-  }
   const save = (event: FormEvent) => {
     event.preventDefault()
     const typed = readTypedAddress(address, href)
@@ -86,7 +81,7 @@ const LinkEditForm = ({ href, text: written, spot }: LinkCard) => {
     if (spot && (text !== written || typed.href !== href)) {
       editLinkRun(spot, text, typed.href || null)
     }
-    leave()
+    close()
   }
   const change = (set: (value: string) => void) => (event: { target: { value: string } }) => {
     set(event.target.value)
@@ -112,7 +107,7 @@ const LinkEditForm = ({ href, text: written, spot }: LinkCard) => {
         onChange={change(setAddress)}
       />
       <div className="flex justify-end gap-2">
-        <Button onClick={leave}>{translate("linkHover.cancel")}</Button>
+        <Button onClick={close}>{translate("linkHover.cancel")}</Button>
         <Button type="submit" look="primary">
           {translate("linkHover.save")}
         </Button>

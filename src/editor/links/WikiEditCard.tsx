@@ -4,7 +4,7 @@ import { classIconColor } from "#core/navigation/classLooks/classAppearance.tsx"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
-import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { Button } from "#shared/controls/Button.tsx"
@@ -47,11 +47,6 @@ export const wikiEditStore = createStateStore<WikiEdit>({
 
 const close = (): void => wikiEditStore.setState({ open: false })
 
-const leave = (): void => {
-  close()
-  resumeWriting()
-}
-
 export const editWikiLinkAtCaret = (link: WikiEditAtCaret): void =>
   wikiEditStore.setState({ ...link, open: true, mode: "edit" })
 
@@ -66,7 +61,7 @@ export const openWikiEditCard = (element: Element, mode: CardMode): boolean => {
 
 const unlink = (spot: LinkSpot | null): void => {
   if (spot) editWikiLink(spot, "unlink")
-  leave()
+  close()
 }
 
 const WikiEditForm = ({ target, label, spot }: WikiEdit) => {
@@ -80,7 +75,7 @@ const WikiEditForm = ({ target, label, spot }: WikiEdit) => {
     if (isBlank && !object) return setRefused(true)
     const next = isBlank ? "" : text
     if (spot && next !== label) editWikiLink(spot, { label: next })
-    leave()
+    close()
   }
   return (
     <form data-wiki-edit-form="" className="grid w-80 max-w-full gap-3 p-3.5" onSubmit={save}>
@@ -136,7 +131,7 @@ const WikiEditForm = ({ target, label, spot }: WikiEdit) => {
         <Button look="quiet" className="me-auto" onClick={() => unlink(spot)}>
           {translate("linkHover.remove")}
         </Button>
-        <Button onClick={leave}>{translate("linkHover.cancel")}</Button>
+        <Button onClick={close}>{translate("linkHover.cancel")}</Button>
         <Button type="submit" look="primary">
           {translate("linkHover.save")}
         </Button>

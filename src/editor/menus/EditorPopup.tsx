@@ -8,7 +8,6 @@ import {
   useEffect,
 } from "react"
 import { createPortal } from "react-dom"
-import { resumeWriting } from "#model/store/outlineStore.ts"
 import { createStateStore } from "#model/store/stateStore.ts"
 import { useStateStore } from "#model/store/useOutlineStore.ts"
 import { useClosingByBack } from "#shared/controls/closeByBack.ts"
@@ -123,9 +122,7 @@ export const createCaretPick = () => {
     open: (view: EditorView, from: number): void => {
       store.setState({ pick: caretAnchorAt(view, from) })
     },
-    close: (): void => {
-      if (take()) resumeWriting()
-    },
+    close: (): void => void take(),
     /** Closes the popup and calls `put` with the place of the caret. */
     finish: (put: (view: EditorView, at: number) => void): void => {
       // Another device can have deleted the text meanwhile.

@@ -480,7 +480,7 @@ export const connectEditor = (): void => {
   setFocusText(() => isCaretComing() || activeEditor?.view.focus())
   outlineStore.subscribe(followStore)
   // From a popup, the focus can go on to another place in the page.
-  document.addEventListener("focusin", () => {
-    if (theView) setTimeout(endEditingWithoutFocus, 0, theView)
+  document.addEventListener("focusin", ({ relatedTarget }) => {
+    if (theView && isInPopup(relatedTarget)) setTimeout(endEditingWithoutFocus, 0, theView)
   })
 }

@@ -7,7 +7,7 @@ import { AppError } from "#model/errors/appError.ts"
 import { toastFailure } from "#model/errors/issueText.ts"
 import { currentLanguage, translate, translateAny } from "#model/i18n/translate.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
-import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
+import { outlineStore } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { useClosingByBack } from "#shared/controls/closeByBack.ts"
 import { TextInput } from "#shared/controls/Field.tsx"
@@ -66,7 +66,6 @@ const insertLink = (view: EditorView, item: SuggestItem, typed: string): void =>
   const label = link?.node.attrs.label
   insertObjectLink(view, from, target, { to: typedEnd, label, ...(marks && { marks }) })
   closeFormatToolbar()
-  resumeWriting()
 }
 
 const markNames = new Set(["bold", "italic", "underline", "strike", "highlight"])

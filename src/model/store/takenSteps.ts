@@ -4,7 +4,7 @@ import { type Block, type BlockTree, parseTreeKey } from "../blocks/block.ts"
 import { applyTreePatches } from "../blocks/treeDraft.ts"
 import { captureCaret } from "./outlineHooks.ts"
 import type { OutlineChange, OutlineState, UndoDirection, UndoStep } from "./outlineState.ts"
-import { caretBehindRedone, caretBehindRestored, caretInSight, restoreCaret } from "./undoCaret.ts"
+import { caretBehindChange, caretInSight, restoreCaret } from "./undoCaret.ts"
 import { comingOrGoing, mapPatches, type Stacks, withMovePartners } from "./undoSteps.ts"
 
 export const stackOf = (state: Stacks, direction: UndoDirection): readonly UndoStep[] =>
@@ -111,18 +111,13 @@ export const applyStep = (
   direction: UndoDirection,
 ): Partial<OutlineState> => {
   const trees = applyPatches(state, step, direction)
-  const undoing = direction === "undo"
   const { before, after, changes } = step
-  const restored = before && caretBehindRestored(before, state, trees, changes)
-  const caret = undoing ? restored : after
-  return {
-    trees,
-    ...(caret
-      ? restoreCaret(caret, { panes: state.panes, trees }, changes)
-      : undoing
-        ? caretInSight({ ...state, trees })
-        : caretBehindRedone(state, trees)),
-  }
+  const shown = { panes: state.panes, trees }
+  // A redo leads to where the undo was pressed.
+  if (direction === "redo" && after) return { trees, ...restoreCaret(after, shown, changes) }
+  const isRestored = direction === "undo" && before
+  const next = isRestored ? restoreCaret(before, shown, changes) : caretInSight({ ...state, trees })
+  return { trees, ...caretBehindChange(next, state, trees, changes) }
 }
 
 const invert = ({ key, patches, inversePatches }: OutlineChange): OutlineChange => ({

@@ -1,11 +1,10 @@
 /** Where the caret goes when a step of undo is undone or redone. */
-import { type BlockTree, normalizePart, parseTreeKey } from "../blocks/block.ts"
+import { normalizePart, parseTreeKey } from "../blocks/block.ts"
 import { isInScope, isVisible, nearestVisibleAncestor } from "../blocks/treeReading.ts"
 import { contentPlainText } from "../content/contentText.ts"
 import { textChange } from "../content/textChange.ts"
 import { cellContentAt } from "../kinds/table.ts"
-import type { TreeOp } from "../ops/treeOp.ts"
-import { captureCaret, showRestored } from "./outlineHooks.ts"
+import { showRestored } from "./outlineHooks.ts"
 import {
   basePaneKey,
   type CaretSnapshot,
@@ -17,23 +16,6 @@ import {
   resolvePane,
   selectionState,
 } from "./outlineState.ts"
-
-/** Undoing a change of text puts the caret where that change began. */
-export const caretBefore = (
-  state: OutlineState,
-  op: TreeOp,
-  before: BlockTree,
-  after: BlockTree,
-): CaretSnapshot | null => {
-  const snapshot = captureCaret(state)
-  if (op.type !== "setContent" || !snapshot?.editing) return snapshot
-  const textIn = (tree: BlockTree) => contentPlainText(tree.blocks.get(op.id)?.content ?? [])
-  const [old, changed] = [textIn(before), textIn(after)]
-  // Only marks have changed, such as bold text. They begin where the selection does.
-  if (old === changed && snapshot.editing.id === op.id) return snapshot
-  const caret = textChange(old, changed).from
-  return { editing: { pane: snapshot.editing.pane, id: op.id, caret } }
-}
 
 /**
  * Keeps the caret where the user writes now, if that is still visible. For steps
@@ -58,34 +40,18 @@ const textAt = (
   return contentPlainText(content ?? [])
 }
 
-/** If only the text of the caret's line comes back, the caret goes behind what has come. */
-export const caretBehindRestored = (
-  caret: CaretSnapshot,
-  { panes, trees: before }: Pick<OutlineState, "panes" | "trees">,
+/** If the step has changed nothing but the text of the caret's line, the caret goes behind that change. */
+export const caretBehindChange = (
+  next: Partial<OutlineState>,
+  { panes, trees: before, editing: old }: Pick<OutlineState, "panes" | "trees" | "editing">,
   trees: OutlineState["trees"],
   changes: readonly OutlineChange[],
-): CaretSnapshot => {
-  const { editing } = caret
-  const [patch, ...others] = changes.flatMap(({ patches }) => patches)
-  if (!editing || others.length || patch?.type !== "members" || patch.id !== editing.id) {
-    return caret
-  }
-  const [old, restored] = [before, trees].map(each => textAt({ panes, trees: each }, editing))
-  if (old === restored) return caret
-  return { editing: { ...editing, caret: textChange(old!, restored!).newTo } }
-}
-
-/** The same for a redo, where the caret goes behind the text that comes back in its line. */
-export const caretBehindRedone = (
-  state: Pick<OutlineState, "panes" | "trees" | "editing">,
-  trees: OutlineState["trees"],
 ): Partial<OutlineState> => {
-  const { editing, panes } = state
-  const seen = caretInSight({ ...state, trees })
-  if (!editing || "editing" in seen) return seen
-  const [old, changed] = [state.trees, trees].map(each => textAt({ panes, trees: each }, editing))
-  if (old === changed) return seen
-  return { editing: { ...editing, caret: textChange(old!, changed!).newTo } }
+  const editing = "editing" in next ? next.editing : old
+  if (!editing || changes.flatMap(({ patches }) => patches).length > 1) return next
+  const [text, changed] = [before, trees].map(each => textAt({ panes, trees: each }, editing))
+  if (text === changed) return next
+  return { ...next, editing: { ...editing, caret: textChange(text!, changed!).newTo } }
 }
 
 /**

@@ -4,8 +4,8 @@ import { type Block, type BlockTree, treeKey } from "../blocks/block.ts"
 import type { TreePatch } from "../blocks/treeDraft.ts"
 import type { OpResult } from "../ops/applyTreeOp.ts"
 import type { TreeOp } from "../ops/treeOp.ts"
+import { captureCaret } from "./outlineHooks.ts"
 import type { OutlineChange, OutlineState, ResolvedPane, UndoStep } from "./outlineState.ts"
-import { caretBefore } from "./undoCaret.ts"
 
 const undoLimit = 200
 /** Typing that goes on within this time stays one step. */
@@ -26,7 +26,7 @@ const mergeKeyOf = (op: TreeOp, tree: string, { focus }: OpResult): string | nul
 export const recordEdit = (
   state: OutlineState,
   op: TreeOp,
-  { objectId, part, tree }: Pick<ResolvedPane, "objectId" | "part" | "tree">,
+  { objectId, part }: Pick<ResolvedPane, "objectId" | "part">,
   result: OpResult,
   now: number,
 ): Stacks => {
@@ -47,7 +47,7 @@ export const recordEdit = (
     return { undoStack: [...state.undoStack.slice(0, -1), ...entries], ...noRedo }
   }
   const changes = [changeOf(key, result)]
-  const before = caretBefore(state, op, tree, result.tree)
+  const before = captureCaret(state)
   return addStep(state, newStep({ objectId, changes, before, mergeKey, time: now }))
 }
 
