@@ -23,10 +23,12 @@ export interface WrittenLine {
   /** For a day's note, whose page can have another address. */
   readonly day: string | null
   readonly line: EditingState
+  /** The open tabs, since the line can be in one. */
+  readonly tabs: readonly (readonly [tabsId: string, tabId: string])[]
 }
 
 const readLine = (value: unknown): WrittenLine | null =>
-  isRecord(value) && isRecord(value.line) && typeof value.line.pane === "string"
+  isRecord(value) && isRecord(value.line) && Array.isArray(value.tabs)
     ? (value as unknown as WrittenLine)
     : null
 

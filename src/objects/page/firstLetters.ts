@@ -20,6 +20,7 @@ import { dayOfTime } from "#model/dates/timeZone.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { livingNote, resolvePane } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
+import { activeTabStore, setActiveTab } from "#outline/state/activeTabs.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
 import { expectWords, makeNoteOf, offerCaret, type PagePlace, placeOfAddress } from "./pageCaret.ts"
@@ -28,6 +29,11 @@ const { getState } = outlineStore
 
 const isIn = (place: PagePlace, { objectId, day }: WrittenLine): boolean =>
   "objectId" in place ? place.objectId === objectId : place.title === day
+
+const expectWrittenLine = ({ objectId, line, tabs }: WrittenLine): void => {
+  for (const [tabsId, tabId] of tabs) setActiveTab(tabsId, tabId)
+  expectLine(existingNote(objectId), line)
+}
 
 /** Called when the application starts. It takes over the first field. */
 export const expectFirstLetters = (): void => {
@@ -38,7 +44,7 @@ export const expectFirstLetters = (): void => {
   const isForWriting = isTextAddress(hash) && !currentPref(readingModePref)
   if (isForWriting && (isUsed || !hasCoarsePointerOnly())) {
     const place = placeOfAddress(hash)
-    if (line && isIn(place, line)) expectLine(existingNote(line.objectId), line.line)
+    if (line && isIn(place, line)) expectWrittenLine(line)
     else if (isUsed) void expectWords(place, true)
     else offerCaret(place)
   }
@@ -70,6 +76,7 @@ const rememberWrittenLine = (): void => {
   }
   const caret = typeof line.caret === "number" ? line.caret : "end"
   const day = dailyNoteDay(state.objects.get(objectId))
-  writtenLine.write({ objectId, day, line: { ...line, caret } })
+  const tabs = [...activeTabStore.getState().active]
+  writtenLine.write({ objectId, day, line: { ...line, caret }, tabs })
 }
 atPageEnd("leave", rememberWrittenLine, rememberWrittenLine)
