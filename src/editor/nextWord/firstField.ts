@@ -28,7 +28,7 @@ export interface WrittenLine {
 }
 
 const readLine = (value: unknown): WrittenLine | null =>
-  isRecord(value) && isRecord(value.line) && Array.isArray(value.tabs)
+  isRecord(value) && isRecord(value.line) && typeof value.line.pane === "string"
     ? (value as unknown as WrittenLine)
     : null
 
