@@ -11,6 +11,7 @@ import { onTimeZoneChange, todayString, userTimeZone } from "#model/dates/timeZo
 import type { OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore } from "#model/store/outlineStore.ts"
 import { watchFormatToolbar } from "#outline/touch/nativeBars.ts"
+import { isInPopup } from "#shared/lib/keyOwner.ts"
 import { postToShell } from "#shared/lib/shellMessages.ts"
 import { callFromShell } from "./calls/callTable.ts"
 import { tellRoutes } from "./routeMessages.ts"
@@ -35,10 +36,20 @@ const tellChangedSoon = () => {
 const shownObject = ({ objectId, panes }: OutlineState): string | null =>
   panes.get("main")?.objectId === objectId ? objectId : null
 
+/** The shell shows its bar above the keyboard only for the text, and not for a dialog over it. */
+const tellEditing = () => {
+  let told = false
+  const tell = () => {
+    const on = outlineStore.getState().editing !== null && !isInPopup(document.activeElement)
+    if (on !== told) postToShell({ type: "editing", on })
+    told = on
+  }
+  outlineStore.subscribe(tell)
+  addEventListener("focusin", tell)
+}
+
 const tellNotes = () =>
   outlineStore.subscribe((state, before) => {
-    const on = state.editing !== null
-    if (on !== (before.editing !== null)) postToShell({ type: "editing", on })
     const objectId = shownObject(state)
     if (objectId && objectId !== shownObject(before)) postToShell({ type: "shown", objectId })
     if (state.objects !== before.objects || state.favorites !== before.favorites) tellChangedSoon()
@@ -56,6 +67,7 @@ export const installShellBridge = (): void => {
   Object.assign(globalThis, { morviShell: { saveNow, call: callFromShell } })
   tellRoutes()
   watchFormatToolbar(state => postToShell({ type: "format", state }))
+  tellEditing()
   tellNotes()
   logSyncStatus()
   void tellSyncSummary()

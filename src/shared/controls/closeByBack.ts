@@ -9,8 +9,19 @@ interface CloseWatcher {
 
 const { CloseWatcher } = globalThis as { CloseWatcher?: new () => CloseWatcher }
 
-/** How to close each open popup. The last one is on top. */
-const opened = new Map<symbol, () => void>()
+interface OpenPopup {
+  readonly close: () => void
+  readonly since: number
+}
+
+/** The last one is on top. */
+const opened = new Map<symbol, OpenPopup>()
+
+/**
+ * Nobody opens a popup and goes back within this time. The user went back first, and the key for the popup
+ * overtook the new page.
+ */
+const overtakingMs = 400
 
 /** The popups that were open when the user went to another page, and have yet to close. */
 let closing = new Set<symbol>()
@@ -21,9 +32,12 @@ const pressEscape = (): void => {
   document.dispatchEvent(new KeyboardEvent("keydown", escapeKey))
 }
 
-const closeTop = (): void => [...opened.values()].at(-1)?.()
+const topPopup = (): OpenPopup | undefined => [...opened.values()].at(-1)
+
+const closeTop = (): void => topPopup()?.close()
 
 const leavePage = (): void => {
+  if (performance.now() - (topPopup()?.since ?? 0) < overtakingMs) return
   closing = new Set(opened.keys())
   closeTop()
 }
@@ -52,7 +66,7 @@ export const useClosingByBack = (close: () => void = pressEscape): void => {
   latest.current = close
   useEffect(() => {
     const own = Symbol()
-    opened.set(own, () => latest.current())
+    opened.set(own, { close: () => latest.current(), since: performance.now() })
     // All popups share this listener: adding it again changes nothing.
     addEventListener("popstate", leavePage)
     const stop = watch()
