@@ -387,7 +387,7 @@ test.each([
   expect(errors).toEqual([])
 })
 
-test("tasks in the text of the day stay where one sees them while one ticks them", async () => {
+test("the tasks of a day stay where one sees them while one ticks them in its text and below it", async () => {
   const { page } = await showNotes([{ title: "Plans" }])
   await goToJournal(page)
   await writeLine(page, "/task")
@@ -407,6 +407,13 @@ test("tasks in the text of the day stay where one sees them while one ticks them
     await page.waitForTimeout(100)
     expect(await places(), title).toEqual(before)
   }
+  // Whoever opens some of them again below the text presses those that one sees, too.
+  const done = page.locator("[data-backlinks] [data-task-row]")
+  for (const at of [0, 1]) {
+    await done.nth(at).getByRole("checkbox").click()
+    await boxOf(page, block, chores[at]!).and(page.locator("[aria-checked=false]")).waitFor()
+  }
+  expect(await done.count()).toBe(4)
 })
 
 test("the menu of a task in the middle of the window shows all its items", async () => {

@@ -1,11 +1,12 @@
 import { Info } from "lucide-react"
-import { type ComponentType, useState } from "react"
+import { type ComponentType, useRef, useState } from "react"
 import { devicePref, jsonCodec } from "#data/prefs/preference.ts"
 import { formatNumber, translate } from "#model/i18n/translate.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { Button } from "#shared/controls/Button.tsx"
 import { HintTooltip } from "#shared/controls/HintTooltip.tsx"
 import { SegmentedControl } from "#shared/controls/SegmentedControl.tsx"
+import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { LongList } from "../rows/LongList.tsx"
 import {
   type DayGroup,
@@ -54,7 +55,10 @@ interface DayActivityTabsProps {
 }
 
 /** What happened on a day: the tasks that were done, or the notes that were changed. */
-export const DayActivityTabs = ({ activity, DoneRow }: DayActivityTabsProps) => {
+export const DayActivityTabs = ({ activity: latest, DoneRow }: DayActivityTabsProps) => {
+  const list = useRef<HTMLDivElement>(null)
+  // Tasks that one opens again leave. The key of this component names the day.
+  const [activity = latest] = useSteadyRows(latest, "", list).values()
   const [preferred, setPreferred] = useState(groupPref.read)
   const shown = pickDayGroup(activity, preferred)
   if (!shown) return null
@@ -87,7 +91,7 @@ export const DayActivityTabs = ({ activity, DoneRow }: DayActivityTabsProps) => 
       {shown === "updated" ? (
         <DayActivityGrid kind="updated" objects={activity.updated} />
       ) : (
-        <div className="task-list">
+        <div ref={list} className="task-list">
           <LongList>
             {activity.done.map(item => (
               <DoneRow key={item.entry?.id ?? item.task.id} item={item} />

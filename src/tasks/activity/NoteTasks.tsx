@@ -8,6 +8,7 @@ import { currentLanguage, formatNumber, translate } from "#model/i18n/translate.
 import { taskRelatedProperty } from "#model/objects/builtinProperties.ts"
 import type { ObjectRecord } from "#model/objects/objectRecord.ts"
 import { isTaskClosed, sortTasks, taskStatusOf } from "#model/tasks/taskModel.ts"
+import { useSteadyRows } from "#shared/controls/useSteadyRows.ts"
 import { LongList } from "../rows/LongList.tsx"
 import { NewTaskRow } from "../rows/NewTaskRow.tsx"
 import { TaskLogRow, TaskRow } from "../rows/TaskRow.tsx"
@@ -71,11 +72,14 @@ export const RelatedTasks = ({ objectId, tasks: related }: RelatedTasksProps) =>
 }
 
 /** The tasks that were done in a period, by days. For a year, by months. */
-export const PeriodTaskList = ({ groups }: { readonly groups: readonly PeriodTasks[] }) => {
+export const PeriodTaskList = (props: { readonly groups: readonly PeriodTasks[] }) => {
   const today = useToday()
+  const list = useRef<HTMLDivElement>(null)
+  // Tasks that one opens again leave. The key of this component names the period.
+  const [groups = props.groups] = useSteadyRows(props.groups, "", list).values()
   const isMonth = (key: string) => key.length === "2026-01".length
   return (
-    <div data-period-tasks="" className="task-list">
+    <div ref={list} data-period-tasks="" className="task-list">
       <p className="mb-2 text-xs text-muted-foreground">{translate("tasks.periodDoneHint")}</p>
       <LongList>
         {groups.map(({ key, items }) => (

@@ -130,9 +130,9 @@ const DrawnRow = ({
   // On a phone, all chips share one line.
   const isShort = useIsPhoneWidth() || meta.short
   const isDone = useOccurrenceDone(task, meta.day) !== null
-  // A row that waits to leave the list keeps its chips. With the time of the tick it could be higher, and the
-  // rows below would move while one goes on ticking.
-  const wasJustTicked = taskStatusOf(task) === "done" && !isTaskClosed(listed)
+  // A row that waits to leave the list keeps its chips. With or without the time of the tick it could have
+  // another height, and the rows below would move while one goes on ticking.
+  const isLeaving = isTaskClosed(task) !== isTaskClosed(listed)
   return (
     <div
       data-task-row={task.id}
@@ -152,7 +152,7 @@ const DrawnRow = ({
         >
           {task.title}
         </ObjectLink>
-        <TaskMeta task={wasJustTicked ? listed : task} today={today} {...meta} short={isShort} />
+        <TaskMeta task={isLeaving ? listed : task} today={today} {...meta} short={isShort} />
       </span>
       <TaskMenuButton task={task} today={today} />
     </div>
