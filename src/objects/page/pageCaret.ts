@@ -1,5 +1,5 @@
 /**
- * Whoever comes to a day, or to a page without text, can write at once: a caret waits there, and what one
+ * Whoever comes to today's page, or to a page without text, can write at once: a caret waits there, and what one
  * types becomes a new line at the end. The line is only made with the first letter, so that reading changes
  * nothing, and so is the note of a day or path that has none yet.
  */
@@ -187,7 +187,8 @@ export const useCaretOfPage = (place: string | null): void =>
     const showCaret = () => {
       const { objects, trees } = getState()
       const tree = trees.get(place)
-      const isForWriting = !tree || isBlankTree(tree) || dailyNoteDay(objects.get(place)) !== null
+      const isToday = dailyNoteDay(objects.get(place)) === todayString()
+      const isForWriting = !tree || isBlankTree(tree) || isToday
       // One was offered while the application was starting.
       if (!isForWriting && isCaretWaiting()) leaveComingCaret()
       if (!isForWriting || !isNothingFocused() || isAfterCommand()) return
