@@ -135,6 +135,6 @@ export const tableRules: { readonly [T in SyncedTable]: TableRule<T> } = {
     ...byUser,
     hiddenBy: "deleted_at",
     serverColumns: ["deleted_at"],
-    names: { guide_id: "guides", object_id: "objects" },
+    names: { guide_id: null, object_id: "objects" },
   },
 }

@@ -119,7 +119,8 @@ test("an id that is somebody's can't be used for anything else", () => {
 })
 
 test("a way leads to a note's new id as long as the note is stored, also on a server that gets both back", () => {
-  const ways = () => server.store.db.prepare("SELECT target_id FROM object_redirects").pluck().all()
+  const ways = () =>
+    server.store.db.prepare("SELECT target_id FROM object_redirects ORDER BY rowid").pluck().all()
   const send = (operationId: string, ops: readonly object[], marks: object = {}) =>
     handleUpload(server.store, stranger, { operationId, ops, ...marks }).results
   const note = { op: "PUT", table: "objects", id: "note", data: { ...sound, space_id: den } }
@@ -134,6 +135,18 @@ test("a way leads to a note's new id as long as the note is stored, also on a se
   const outcomes = send(`a:${receivedTx}`, [way, { ...note, id }])
   expect(outcomes.map(({ status }) => status)).toEqual(["unchanged", "applied"])
   expect(ways()).toEqual([id])
+
+  // Somebody can learn the new id from a copied link, too, and take it after a further loss.
+  const taken = ownIdIn(den, "other")
+  owner.note(taken, "Taken").sync()
+  expect(ask("PUT", "objects", "other", sound)).toBe("applied")
+  expect(ways()).toEqual([id, ownIdIn(den, taken)])
+})
+
+test("a note that is called like a guide changes nobody's progress in that guide", () => {
+  expect(ask("PUT", "objects", "onboarding", sound)).toBe("applied")
+  owner.insert("user_guides", "progress", { guide_id: "onboarding" }).sync()
+  expect(read("user_guides", "progress")?.guide_id).toBe("onboarding")
 })
 
 test("nobody redirects a note that isn't theirs, not even before it exists", () => {

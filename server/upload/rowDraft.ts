@@ -186,10 +186,14 @@ export const createRowDraft = (
       id,
     )
 
+  const [spaceId = ""] = spaces.spaces
+  const ownId: RowDraft["ownId"] = (table, id) =>
+    mayWrite(table, id) ? id : ownId(table, ownIdIn(spaceId, id))
+
   return {
     read,
     mayWrite,
-    ownId: (table, id) => (mayWrite(table, id) ? id : ownIdIn([...spaces.spaces][0] ?? "", id)),
+    ownId,
     readStored: (table, id) => entryOf(table, id).stored,
     isTaken: (table, id) => entryOf(table, id).isTaken,
     write: (table, row, author = "user") => {
