@@ -13,7 +13,7 @@ import { titlePathSteps } from "#model/titles/titlePaths.ts"
 import { isRecord } from "#shared/lib/isRecord.ts"
 import { parseJsonText } from "#shared/lib/parseJsonText.ts"
 import type { Row } from "../store/buckets.ts"
-import { mayWriteInSpace } from "../store/ownRows.ts"
+import { freeIdIn, mayWriteInSpace } from "../store/ownRows.ts"
 import type { ReadStore } from "./readStore.ts"
 
 /** An object that an import creates because a note names it. */
@@ -115,7 +115,8 @@ export const createImportNames = (
   }
 
   const add = (title: string, classId: string, properties = {}, id?: string): string => {
-    const newId = id ?? importedId(spaceId, classId, titleKey(title))
+    const newId =
+      id ?? freeIdIn(store, spaceId, "objects", importedId(spaceId, classId, titleKey(title)))
     added.push({ id: newId, title, classId, properties })
     titles.set(newId, title)
     return newId

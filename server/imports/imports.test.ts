@@ -4,12 +4,14 @@ import { rename } from "node:fs/promises"
 import { dirname, join } from "node:path"
 import lzString from "lz-string"
 import { afterAll, beforeAll, expect, test, vi } from "vitest"
+import { importedId } from "#exchange/deterministicIds.ts"
 import { maxNoteLines } from "#exchange/importSources.ts"
 import { noteHead } from "#exchange/library/noteHead.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { newCustomClass, parseClassDefinition } from "#model/objects/classDefinitions.ts"
 import type { PropertyDefinition } from "#model/objects/propertyKinds.ts"
 import { folderOf, uploadPackage, zipOf } from "../../harness/importPackages.ts"
+import { spaceOf } from "../../harness/simulatedDevice.ts"
 import { createAccount, type TestAccount } from "../../harness/testClient.ts"
 import { startTestServer, type TestServer } from "../../harness/testServer.ts"
 import { finish } from "../fairness/groupCommit.ts"
@@ -1259,6 +1261,33 @@ test("an import that ended on a full disk can be continued once there is space",
   expect(await waitFor(id, "failed")).toMatchObject({ error: "server_error" })
   await request(fay, `/${id}/continue`, {})
   await waitFor(id, "done")
+})
+
+test("a folder comes again after a loss, though somebody has taken the ids of its notes and tags", async () => {
+  const [owner, stranger] = [
+    await createAccount(server, "Olga"),
+    await createAccount(server, "Mal"),
+  ]
+  const spaceId = spaceOf(server.store!, { ...owner, name: "" })
+  const data = {
+    space_id: spaceOf(server.store!, { ...stranger, name: "" }),
+    ...{ title: "Taken", class_id: classIds.concept, properties: "{}" },
+  }
+  const ids = [
+    importedId(spaceId, "obsidian", "x.zip", "Boat.md"),
+    importedId(spaceId, classIds.tag, "sea"),
+  ]
+  await edit(
+    stranger,
+    ids.map(id => ({ op: "PUT", table: "objects", id, data })),
+  )
+  const folder = await folderOf("obsidian", { "Boat.md": "oars #sea" })
+  for (const _ of ["first", "second"]) {
+    expect((await importAll(owner, "obsidian", folder)).status).toBe("done")
+    const notes = notesOf(owner)
+    expect(notes.map(({ title }) => title)).toEqual(["Boat", "Obsidian", "sea"])
+    expect(bodyOf(notes[0]!.id)).toEqual(["text oars <sea>"])
+  }
 })
 
 test("a small import comes in while a large one goes on", async () => {

@@ -37,6 +37,7 @@ import { titleKey } from "#model/titles/titleKeys.ts"
 import { joinTitlePath, splitTitleParent, splitTitleSegments } from "#model/titles/titlePaths.ts"
 import { groupBy } from "#shared/lib/groupBy.ts"
 import { redirectTarget } from "../links/redirects.ts"
+import { freeIdIn } from "../store/ownRows.ts"
 import { isObjectLive } from "../upload/uploadSession.ts"
 import { isLaterVersion, isOnlyTextChanged, keptShare } from "./importedLines.ts"
 import type { FindImage } from "./importImages.ts"
@@ -174,14 +175,22 @@ const textReader = ({ db, readRow }: ReadStore) => {
       .join("\n")
 }
 
+/** The id of a file's note, which is the same in each import of the folder. */
+const idOfFile = (
+  store: ReadStore,
+  spaceId: string,
+  { source, fileName }: ImportedFolder,
+  path: string,
+): string => freeIdIn(store, spaceId, "objects", importedId(spaceId, source, fileName, path))
+
 /**
  * A file that an earlier import has put into the journal stays there, also if the folder no longer looks like a
  * journal. As a note of its own, it would bring its lines a second time.
  */
-const earlierDays = (store: ReadStore, spaceId: string, { source, fileName }: ImportedFolder) => {
+const earlierDays = (store: ReadStore, spaceId: string, folder: ImportedFolder) => {
   const wasWritten = store.db.prepare<[string]>("SELECT 1 FROM imported_files WHERE file_id = ?")
   return (path: string, day: string | null): string | null => {
-    const id = importedId(spaceId, source, fileName, path)
+    const id = idOfFile(store, spaceId, folder, path)
     const isNote = store.readRow("objects", id) !== undefined
     return !isNote && wasWritten.get(id) !== undefined ? day : null
   }
@@ -198,11 +207,10 @@ const findNotes = async (
   { byTitle, byName }: ReturnType<typeof earlierNotes>,
   notes: readonly FiledNote[],
 ): Promise<NamedNote[]> => {
-  const { source, fileName } = folder
   const taken = new Set<string>()
   const known = notes.map(note => {
     const { path } = note.file
-    const usual = importedId(spaceId, source, fileName, path)
+    const usual = idOfFile(store, spaceId, folder, path)
     const isKnown = note.day !== null || store.readRow("objects", usual) !== undefined
     if (isKnown) taken.add(usual)
     return { note, usual, isKnown }
@@ -316,8 +324,7 @@ export const planImport = async (
   // Earlier imports didn't read as many names of days. A note that one made of such a file has its lines.
   const isNoteHere = (path: string, title: string): boolean =>
     earlier.byTitle.has(titleKey(title)) ||
-    store.readRow("objects", importedId(spaceId, folder.source, folder.fileName, path)) !==
-      undefined
+    store.readRow("objects", idOfFile(store, spaceId, folder, path)) !== undefined
   for (const file of content.notes) {
     const note = await file.read()
     if (isNoteTooLong(note, { bullets: content.bullets, markup: file.markup })) {

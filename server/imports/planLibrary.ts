@@ -18,7 +18,7 @@ import { importClient, textWriterOf } from "../history/historyPoints.ts"
 import { redirectTarget } from "../links/redirects.ts"
 import type { Row } from "../store/buckets.ts"
 import { perStore } from "../store/openStore.ts"
-import { mayWriteInSpace } from "../store/ownRows.ts"
+import { freeIdIn, mayWriteInSpace } from "../store/ownRows.ts"
 import { checkRowOp, type RowOp, readRowJson, type Values } from "../upload/checkRowOp.ts"
 import { nameTooLong } from "../upload/longNames.ts"
 import { isRowTooLong } from "../upload/refusedChanges.ts"
@@ -120,9 +120,9 @@ const freeDayId = (store: ReadStore, spaceId: string, key: string): string | und
 const createNewIds =
   (store: ReadStore, spaceId: string, { keepsIds }: LibraryFiles) =>
   (table: "objects" | "blocks", id: string): string => {
-    const imported = ownIdIn(spaceId, id)
+    const imported = freeIdIn(store, spaceId, table, ownIdIn(spaceId, id))
     if (!keepsIds || store.readRow(table, imported)) return imported
-    return mayWriteInSpace(store, spaceId, table, id) ? id : imported
+    return freeIdIn(store, spaceId, table, id)
   }
 
 /**
@@ -178,7 +178,7 @@ export const isNoteBlank = ({ db }: Pick<ReadStore, "db">, objectId: string): bo
 
 export const planLibrary = async (store: ReadStore, spaceId: string, files: LibraryFiles) => {
   const objects = await findCounterparts(store, spaceId, files)
-  /** New ids of blocks that keep theirs, and of objects that were merged. */
+  /** The ids of blocks that keep theirs or can't have the usual new one, and of objects that were merged. */
   const others = new Map<string, string>()
   /** All other blocks. Their new ids are computed when needed, since there can be very many. */
   const blocks = new Set<string>()
@@ -195,11 +195,11 @@ export const planLibrary = async (store: ReadStore, spaceId: string, files: Libr
   for await (const { id, object_id: objectId, kind, content, props } of files.rows("blocks")) {
     if (typeof id !== "string" || typeof objectId !== "string") continue
     const known = store.readRow("blocks", id)
-    const isHere = files.keepsIds
-      ? newIdOf("blocks", id) === id
-      : known?.space_id === spaceId && isInUse(store, known, idOf(objectId))
-    if (isHere) others.set(id, id)
-    else blocks.add(id)
+    const isHere =
+      !files.keepsIds && known?.space_id === spaceId && isInUse(store, known, idOf(objectId))
+    const newId = isHere ? id : newIdOf("blocks", id)
+    if (newId === ownIdIn(spaceId, id)) blocks.add(id)
+    else others.set(id, newId)
     if (objectId === homeObjectId) {
       isHomeImported ||= store.readRow("blocks", idOf(id)!)?.object_id === home
       isHomeWritten ||= !isBlankLine({ kind, content: JSON.stringify(content) })

@@ -1,6 +1,7 @@
 import { mkdirSync } from "node:fs"
 import { join } from "node:path"
 import { afterEach, beforeEach, expect, test } from "vitest"
+import { ownIdIn } from "#exchange/deterministicIds.ts"
 import { receivedTx } from "#exchange/returnedRows.ts"
 import { type SyncedTable, syncedTableEntries, writableColumns } from "#exchange/syncedTables.ts"
 import {
@@ -205,6 +206,20 @@ test("a package takes no ids of others, also when it comes again, and its links 
     .pluck()
   expect(linked.all()).toEqual(["Taken line"])
   expectOwnersWriteOn()
+})
+
+test("a package arrives whole, though somebody has learnt and taken the ids that its rows get", async () => {
+  const space = spaceOf(server.store, stranger)
+  for (const id of ["novel", "chapter"]) laptop.note(ownIdIn(space, id), `Taken ${id}`)
+  laptop.sync()
+  const novel = {
+    objects: [packedNote("novel", "Novel")],
+    blocks: [packedLine("chapter", "novel", "one")],
+  }
+  for (const _ of ["first", "second"]) {
+    await importInto(stranger, novel)
+    expect(textsOf(stranger)).toEqual(["Novel: one"])
+  }
 })
 
 test("lines whose ids a stranger took earlier can be written, and their versions stay with them", () => {

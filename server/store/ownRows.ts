@@ -1,3 +1,4 @@
+import { ownIdIn } from "#exchange/deterministicIds.ts"
 import type { SyncedTable } from "#exchange/syncedTables.ts"
 import { type Row, type SqlValue, tableRules } from "./buckets.ts"
 import type { Store } from "./openStore.ts"
@@ -77,6 +78,12 @@ export const mayWriteInSpace = (
     return row === undefined ? "nobody's" : row.space_id === spaceId ? "own" : "others"
   }
   return mayWriteRow(whose, table, id)
+}
+
+/** The id under which a space has the row or can make it. `RowDraft.ownId` gives devices the same one. */
+export const freeIdIn = (...place: Parameters<typeof mayWriteInSpace>): string => {
+  const [store, spaceId, table, id] = place
+  return mayWriteInSpace(...place) ? id : freeIdIn(store, spaceId, table, ownIdIn(spaceId, id))
 }
 
 interface RowName {
