@@ -1,6 +1,7 @@
 /** What must be true in the end, when all devices are online and nobody is writing. */
 
 import Database from "better-sqlite3"
+import { ownIdIn } from "#exchange/deterministicIds.ts"
 import { blockToRow } from "#exchange/rowMappers.ts"
 import { incompleteExport } from "#exchange/serverTerms.ts"
 import { syncedTables } from "#exchange/syncedTables.ts"
@@ -10,6 +11,7 @@ import { childrenOf, walkBlocks } from "#model/blocks/treeReading.ts"
 import { tableText } from "#model/kinds/table.ts"
 import { classIds } from "#model/objects/builtinClasses.ts"
 import { sameValue } from "#shared/lib/sameValue.ts"
+import { tableRules } from "../../server/store/buckets.ts"
 import type { Store } from "../../server/store/openStore.ts"
 import type { Device } from "./device.ts"
 import type { Refusal } from "./uploadRecords.ts"
@@ -44,6 +46,7 @@ const serverRows = ({ db }: Store, table: SpaceTable, spaceId: string): Row[] =>
       WHERE stream_op IS NOT NULL AND space_id = ? ORDER BY id`,
     )
     .all(spaceId)
+    .map(row => ({ ...row, id: tableRules[table].deviceId?.(row.id) ?? row.id }))
 
 /** The differences between two lists of rows, limited to a readable number. */
 const differences = (theirs: readonly Row[], ours: readonly Row[]): string[] => {
@@ -342,9 +345,12 @@ export const unrecordedRefusals = ({ db }: Store, refusals: readonly Refusal[]):
   const idsIn = (sql: string) => new Set(db.prepare<[], string>(sql).pluck().all())
   const rejected = idsIn("SELECT operation_id FROM rejected_changes")
   const aside = idsIn("SELECT row_id FROM conflicts UNION SELECT row_id FROM taken_versions")
+  const spaces = [...idsIn("SELECT id FROM spaces")]
+  const isAside = (id: string) =>
+    aside.has(id) || spaces.some(spaceId => aside.has(ownIdIn(spaceId, id)))
   return refusals
     .filter(({ operationId, id, status }) =>
-      status === "rejected" ? !rejected.has(operationId) : !aside.has(id),
+      status === "rejected" ? !rejected.has(operationId) : !isAside(id),
     )
     .map(({ operationId, id, status }) => `No record of ${id} in ${operationId}, ${status}`)
 }

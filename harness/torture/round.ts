@@ -28,6 +28,7 @@ import {
 } from "./foundWords.ts"
 import { continueImport, moveIn } from "./movingIn.ts"
 import { clearDraft, shortenList, writeDraft, writeList } from "./noteActions.ts"
+import { takeLostIds } from "./stranger.ts"
 import { makeDayTemplate } from "./templateActions.ts"
 import type { Refusal } from "./uploadRecords.ts"
 import { createWordLives, wordsIn } from "./wordLives.ts"
@@ -70,6 +71,7 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
   try {
     watchVersions(server.database)
     const account = await createAccount(server, `torture ${seed}`)
+    const { id: stranger } = await createAccount(server, "Mallory")
     const open = async (index: number, original?: Device) => {
       const device = await openTorturedDevice({
         name: "abcdefghijklmnopqrstuvwxyz"[index]!,
@@ -141,6 +143,9 @@ export const tortureRound = async (options: RoundOptions): Promise<RoundResult> 
           restoredAt = latestVersion(db)
           written.clear()
           for (const id of filesOnlyOnServer(db, devices)) lostFiles.add(id)
+          if (without.has("takeLostIds") || random.next() < 0.5) return
+          const taken = takeLostIds(db, copy, { stranger, random })
+          lives.report(`a stranger has taken ${taken} ids that the copy lacks`)
         },
         { clockBehindMs, keepsMemory },
       )
