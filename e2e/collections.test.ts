@@ -441,6 +441,13 @@ test("rows stay in their places while one works in them, and move when one goes 
   await tab("List").click()
   await expect.poll(() => rows.filter({ hasText: "Basalt" }).count()).toBe(1)
   expect(await rows.filter({ hasText: /seed/i }).count()).toBe(0)
+
+  // Whoever sorts by keys has left the rows, too.
+  await page.locator("[data-notes-toolbar]").getByRole("tab").first().click()
+  await choose("Dolomite", "Evergreen")
+  await page.locator(`[data-column-header="p:${id}"]`).press("Enter")
+  await page.getByRole("menuitem", { name: "Sort descending" }).press("Enter")
+  await expect.poll(order).toMatch(/^(Amber Dolomite|Dolomite Amber) /)
   expect(errors).toEqual([])
 })
 

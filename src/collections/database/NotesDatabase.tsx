@@ -137,7 +137,8 @@ export const NotesDatabase = ({
   const filters = [...fixed, ...view.filters]
   const context = useQueryContext(undefined, inNote ? filters : noFilters)
   const all = useOutlineStore(({ objects }) => objects)
-  const place = [scope.classId, scope.tag, view.id].join()
+  // Whoever sorts, filters or searches by keys gets the rows anew, too.
+  const place = JSON.stringify([scope.classId, scope.tag, view, q])
   const pressed = useSteadyRows(all, place, root)
   const query = useViewQuery(scope, filters, view, context, q, pressed)
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
