@@ -107,7 +107,8 @@ const selectLines: Hand = async (page, random) => {
   const count = await rows.count()
   if (count < 3) return null
   const index = random.below(count)
-  await rows.nth(index).click()
+  // In its middle there can be a pasted link, which would open.
+  await rows.nth(index).click({ position: { x: 4, y: 8 } })
   const steps = 1 + random.below(3)
   for (let step = 0; step < steps; step++) await page.keyboard.press("Shift+ArrowDown")
   return `${steps} lines from ${index} on, selected`

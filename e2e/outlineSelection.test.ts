@@ -371,6 +371,14 @@ test("the keys for a page take the caret along, so that the page stays when one 
   await row("Line 40!").waitFor()
   expect(await top()).toBe(before)
   await page.keyboard.press("Backspace")
+  // Selected lines have no caret, so that only the page moves.
+  await page.keyboard.press("Escape")
+  for (const key of ["PageUp", " ", "End", "Home"]) {
+    const last = await top()
+    await page.keyboard.press(key)
+    await expect.poll(top).not.toBe(last)
+  }
+  await expect.poll(top).toBe(0)
 })
 
 test("undo shows the selected blocks that it changes", async () => {

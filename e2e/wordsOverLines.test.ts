@@ -144,11 +144,15 @@ test("words typed at any pace on a slow machine are whole, and one undo takes th
   expect(faults).toEqual([])
 })
 
+const composeTo = (devtools: CDPSession, text: string) => {
+  const range = { selectionStart: text.length, selectionEnd: text.length }
+  return devtools.send("Input.imeSetComposition", { text, ...range })
+}
+
 /** Composes with a long pause behind each letter, as a child does. */
 const composeSlowly = async (devtools: CDPSession, keys: string, text: string) => {
   for (let end = 1; end <= keys.length; end++) {
-    const range = { selectionStart: end, selectionEnd: end }
-    await devtools.send("Input.imeSetComposition", { text: keys.slice(0, end), ...range })
+    await composeTo(devtools, keys.slice(0, end))
     await setTimeout(600)
   }
   await devtools.send("Input.insertText", { text })
@@ -184,12 +188,7 @@ test("words that an input method composes slowly are whole, too", async () => {
 test("a letter alone that an input method composes is a command, and one writes on behind it", async () => {
   const { page, device } = await showNotes([{ title: "Plan", lines: plan }])
   const devtools = await device.newCDPSession(page)
-  const compose = (text: string) =>
-    devtools.send("Input.imeSetComposition", {
-      text,
-      selectionStart: text.length,
-      selectionEnd: text.length,
-    })
+  const compose = (text: string) => composeTo(devtools, text)
   const isSelected = () => page.locator("[data-selected]").allInnerTexts()
   await selections["by Shift and a press"]!(page, "b", "c", 2)
   for (const [letters, next] of [
@@ -215,10 +214,59 @@ test("a letter alone that an input method composes is a command, and one writes 
   await expect.poll(() => linesOf(page)).toEqual(["o", "car", "e"])
 })
 
+type Accent = (devtools: CDPSession, sign: string, letter: string) => Promise<unknown>
+
+/** How "^" and "o" become "ô". */
+const accents: Readonly<Record<string, Accent>> = {
+  Windows: async (devtools, _, letter) => {
+    await Promise.all(press(devtools, "Dead"))
+    await setTimeout(300)
+    await Promise.all(press(devtools, letter))
+  },
+  Chromium: async (devtools, sign, letter) => {
+    await Promise.all(press(devtools, "Dead"))
+    await composeTo(devtools, sign)
+    await setTimeout(300)
+    await devtools.send("Input.insertText", { text: letter })
+  },
+  Firefox: async (devtools, sign, letter) => {
+    await Promise.all(press(devtools, "Dead"))
+    await composeTo(devtools, sign)
+    await setTimeout(300)
+    await composeTo(devtools, "")
+    await devtools.send("Input.insertText", { text: letter })
+  },
+  Safari: async (devtools, sign, letter) => {
+    await composeTo(devtools, sign)
+    await setTimeout(300)
+    await devtools.send("Input.insertText", { text: letter })
+  },
+}
+
+test.each(Object.entries(accents))(
+  "a word with an accent is whole, too (%s)",
+  async (_, accent) => {
+    const { page, device } = await showNotes([{ title: "Plan", lines: plan }])
+    const devtools = await device.newCDPSession(page)
+    // The letter before marks, opens a menu, or deletes the lines and leads into another one.
+    for (const word of ["hôtel", "môle", "dôme", "ôter"]) {
+      await selections["by Shift and a press"]!(page, "b", "d", 3)
+      for (const letter of word) {
+        if (letter === "ô") await accent(devtools, "^", letter)
+        else await Promise.all(press(devtools, letter))
+      }
+      await expect.poll(() => linesOf(page), { message: word }).toEqual(["a", word, "e"])
+      await page.keyboard.press("Control+z")
+      await expect.poll(() => linesOf(page), { message: word }).toEqual(plan)
+      await page.keyboard.press("Escape")
+    }
+  },
+)
+
 test("over selected lines one can also dictate, and signs have their effects", async () => {
   const { page, device } = await showNotes([{ title: "Plan", lines: plan }, { title: "Garden" }])
   const devtools = await device.newCDPSession(page)
-  const dictate = () => devtools.send("Input.insertText", { text: "spoken words" })
+  const insert = (text: string) => () => devtools.send("Input.insertText", { text })
   const link = async () => {
     await page.keyboard.type("[[Gard", { delay: 100 })
     await page.locator("[data-suggest] [role=option]").first().waitFor()
@@ -226,7 +274,8 @@ test("over selected lines one can also dictate, and signs have their effects", a
     await page.keyboard.type("s")
   }
   for (const [write, text] of [
-    [dictate, "spoken words"],
+    [insert("spoken words"), "spoken words"],
+    [insert("☺"), "☺"],
     [link, "Gardens"],
     [() => page.keyboard.type("- eggs", { delay: 100 }), "eggs"],
   ] as const) {

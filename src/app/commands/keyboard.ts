@@ -163,6 +163,8 @@ const startWriting: Step = event => {
 /** Scrolls the page, unless the focused control has these keys or is in the page itself. */
 const scroll: Step = event => {
   const element = elementOf(event.target)
+  // The browser would only move the caret of this field.
+  if (element?.matches(attributeSelector("selectionField"))) return scrollByKey(event)
   const isOther = element?.closest(`${pageScrollers}, [role=tablist], [role=slider]`)
   const isPress = event.key === " " && element?.matches("button, [role]")
   return !isOther && !isPress && scrollByKey(event)

@@ -51,13 +51,25 @@ const onKey = (event: KeyboardEvent): void => {
   }
   const isPlain = !isCombination(event)
   const isForPage = !isText && keyOwner(target) === "page" && !isPopupOpen()
+  const letter = pressedLetter(event)
   // The command of the first letter may have put the caret into a line.
-  const isLetter = isPlain && key.length === 1 && (isForPage || (isText && isOverLines(timeStamp)))
+  const isLetter = isPlain && letter && (isForPage || (isText && isOverLines(timeStamp)))
   commandKey = isLetter ? key : null
-  if (!isLetter) endLetters()
-  else if (isLetterOfWord(pressedLetter(event)) || isText) stop(event)
+  if (isLetter) {
+    if ((isLetterOfWord(letter) || isText) && letter.key) stop(event)
+  } else if (!event.isComposing) endLetters()
   const isWritten = isInText(document.activeElement)
   hearKey(isWritten ? "text" : isForPage && isPlain ? "command" : "other")
+}
+
+/**
+ * What an input method or a dead key writes behind a letter belongs to its word, too, even if the command of that
+ * letter has led into a text. The field of selected lines hands on its text by itself.
+ */
+const onComposed = (event: Event): void => {
+  const { data, isComposing, target, timeStamp } = event as InputEvent
+  if (isComposing || !isOverLines(timeStamp) || (data && !isInText(target))) return
+  isLetterOfWord({ key: data ?? "", time: timeStamp, endsSequence: false })
 }
 
 /** Must be installed before all other listeners for letters. */
@@ -66,6 +78,9 @@ export const holdBackStrayKeys = (): (() => void) => {
   const options = { capture: true, signal: listening.signal }
   window.addEventListener("pointerdown", onPress, options)
   window.addEventListener("popstate", endCommand, options)
+  for (const type of ["compositionstart", "input", "compositionend"]) {
+    window.addEventListener(type, onComposed, options)
+  }
   keepCaretAtPresses(listening.signal)
   const endKeys = onKeyLayer("first", onKey, { composing: "pass" })
   return () => {

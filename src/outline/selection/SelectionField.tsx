@@ -8,10 +8,10 @@ import { outlineStore, resumeWriting } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
 import { setComposing } from "#shared/lib/hiddenField.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
-import { focusSelection, rowElement } from "./rowElements.ts"
+import { focusSelection, rowElement, scrollToRow } from "./rowElements.ts"
 import { labelOfSelected, roleOfSelected } from "./selectedRow.ts"
 import { runComposedLetter } from "./selectionKeys.ts"
-import { writeOverLines } from "./wordOrCommand.ts"
+import { writeComposed } from "./wordOrCommand.ts"
 
 /** A word that an input method is composing. */
 interface Composed {
@@ -43,9 +43,11 @@ const Field = ({ pane, id, keep }: FieldProps) => {
   const composed = useRef<Composed | null>(null)
   const block = useOutlineStore(state => resolvePane(state, pane)?.tree.blocks.get(id))
   const label = useOutlineStore(() => block && labelOfSelected(block))
-  useLayoutEffect(focusSelection, [])
+  const selection = useOutlineStore(state => state.selection)
+  useLayoutEffect(focusSelection, [selection])
 
   const begin = () => {
+    scrollToRow(pane, id)
     const { left = 0, top = 0, width = 0 } = rowElement(pane, id)?.getBoundingClientRect() ?? {}
     // It covers the text of the line, behind the bullet.
     const place = { left: `${left + 40}px`, top: `${top}px`, width: `${width - 40}px` }
@@ -59,8 +61,7 @@ const Field = ({ pane, id, keep }: FieldProps) => {
     const word = composed.current
     if (!word) {
       currentTarget.textContent = ""
-      // A key that is pressed comes here, too, as a single letter.
-      if (text.length > 1) writeOverLines(text, outlineStore.getState())
+      writeComposed(text, outlineStore.getState())
     } else if (!/^(?:([a-z])\1*)?$/i.test(text)) {
       composed.current = { ...word, isWord: true }
     } else if (!word.isWord && text.length > word.commands.length) {
@@ -73,7 +74,7 @@ const Field = ({ pane, id, keep }: FieldProps) => {
     composed.current = null
     field.current!.textContent = ""
     setComposing(field.current!, false)
-    if (isWord || (text && text !== commands)) writeOverLines(text, lines)
+    if (isWord || (text && text !== commands)) writeComposed(text, lines)
     keep(null)
     // A command may have put the caret into a line.
     resumeWriting()
@@ -91,6 +92,8 @@ const Field = ({ pane, id, keep }: FieldProps) => {
       role="application"
       aria-label={label}
       aria-roledescription={block && roleOfSelected(block)}
+      // Letters that are pressed are commands. What comes without a key is text.
+      onKeyPress={event => event.preventDefault()}
       onCompositionStart={begin}
       onInput={take}
       onCompositionEnd={end}

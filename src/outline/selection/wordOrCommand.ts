@@ -27,6 +27,7 @@ import {
 } from "#model/store/outlineStore.ts"
 import { undo } from "#model/store/undo.ts"
 import { isTaskLinkBlock } from "#model/tasks/taskModel.ts"
+import { isComposingKey } from "#shared/lib/keyLayers.ts"
 import { selectedBlocks } from "./selectedBlocks.ts"
 
 const { getState } = outlineStore
@@ -56,12 +57,22 @@ const areTasksSelected = (): boolean => {
 export const canBeTakenBack = (id: CommandId): boolean =>
   effects[id] !== undefined && !(id === "selTodo" && areTasksSelected())
 
-export const pressedLetter = (event: KeyboardEvent): PressedKey => ({
-  key: event.key,
-  time: event.timeStamp,
-  endsSequence: endsSequence(event),
-  does: effects[singleKeyShortcutId(event, "selection")!],
-})
+/**
+ * Null if the key writes nothing. The letter is empty if it comes later by itself, as behind the dead key of an "ô" or
+ * from an input method.
+ */
+export const pressedLetter = (event: KeyboardEvent): PressedKey | null => {
+  const isBegun = event.key === "Dead" || isComposingKey(event)
+  if (event.isComposing || (!isBegun && event.key.length !== 1)) return null
+  return {
+    key: isBegun ? "" : event.key,
+    time: event.timeStamp,
+    endsSequence: endsSequence(event),
+    does: effects[singleKeyShortcutId(event, "selection")!],
+  }
+}
+
+const textOf = (keys: readonly PressedKey[]): string => keys.map(({ key }) => key).join("")
 
 /** The last letters outside of a text, each within the pace of a word. */
 let letters: readonly PressedKey[] = []
@@ -129,9 +140,10 @@ const beginLineBelow = (): void => {
  */
 export const writeOverLines = (text: string, lines: OutlineState): void => {
   const { selection, selectedList: ids } = lines
-  if (!selection || currentPref(readingModePref)) return
+  before = null
+  if (!selection) return
   flushSync(() => takeBack(lines))
-  if (!text) return
+  if (!text || currentPref(readingModePref)) return
   flushSync(() => {
     if (!selection.word) beginLineBelow()
     else if (selection.word !== "inPlace") setEditing(selection.word)
@@ -161,7 +173,13 @@ export const isLetterOfWord = (letter: PressedKey): boolean => {
   }
   waiting = []
   endSequence()
-  if (before) writeOverLines(now.map(({ key }) => key).join(""), before)
-  before = null
+  if (before && letter.key) writeOverLines(textOf(now), before)
   return true
+}
+
+/** Writes what came by itself over the lines that were selected in this state, behind the letters before it. */
+export const writeComposed = (text: string, lines: OutlineState): void => {
+  const isRest = letters.at(-1)?.key === "" && before
+  if (!isRest) writeOverLines(text, lines)
+  else if (text) writeOverLines(textOf(letters) + text, before!)
 }
