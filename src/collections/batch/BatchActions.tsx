@@ -32,10 +32,15 @@ interface FloatingActionBarProps {
   readonly children: ReactNode
 }
 
-/** Messages, such as that of the last action, stand above the bar and its distance from the edge. */
+/** Messages take about this much room at the lower edge of the window, in pixels. */
+const toastRoom = 136
+
+/** Messages, such as that of the last action, stand above the bar, unless they have room below it. */
 const raiseToasts = (bar: HTMLElement | null) => {
   const { style } = document.documentElement
-  style.setProperty("--action-bar", `${bar!.offsetHeight + 28}px`)
+  const { top, bottom } = bar!.getBoundingClientRect()
+  const isInTheWay = innerHeight - bottom < toastRoom
+  style.setProperty("--action-bar", isInTheWay ? `${innerHeight - top + 12}px` : "0px")
   return () => void style.removeProperty("--action-bar")
 }
 
@@ -49,7 +54,8 @@ export const FloatingActionBar = ({ mark, children }: FloatingActionBarProps) =>
     className="pointer-events-none sticky bottom-4 z-20 mt-4 flex justify-center"
   >
     <div
-      ref={raiseToasts}
+      // Each time anew, since a short list moves the bar.
+      ref={bar => raiseToasts(bar)}
       role="toolbar"
       className="floating float-in pointer-events-auto flex max-w-full flex-wrap items-center gap-1 p-1.5"
     >
