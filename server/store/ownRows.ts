@@ -80,11 +80,23 @@ export const mayWriteInSpace = (
   return mayWriteRow(whose, table, id)
 }
 
-/** The id under which a space has the row or can make it. `RowDraft.ownId` gives devices the same one. */
-export const freeIdIn = (...place: Parameters<typeof mayWriteInSpace>): string => {
-  const [store, spaceId, table, id] = place
-  return mayWriteInSpace(...place) ? id : freeIdIn(store, spaceId, table, ownIdIn(spaceId, id))
+/** How often somebody can have taken the next id, too. They learn each only after a further loss of data. */
+const mostTaken = 3
+
+/** The id under which a space has a row or can make it: another one if somebody else has taken this one. */
+export const freeId = (
+  spaceId: string,
+  first: string,
+  mayWrite: (id: string) => boolean,
+): string => {
+  let id = first
+  for (let taken = 0; taken < mostTaken && !mayWrite(id); taken++) id = ownIdIn(spaceId, id)
+  return id
 }
+
+/** The same for a row that doesn't come from a device. */
+export const freeIdIn = (...[store, spaceId, table, id]: Parameters<typeof mayWriteInSpace>) =>
+  freeId(spaceId, id, each => mayWriteInSpace(store, spaceId, table, each))
 
 interface RowName {
   readonly column: string

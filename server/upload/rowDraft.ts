@@ -1,11 +1,10 @@
-import { ownIdIn } from "#exchange/deterministicIds.ts"
 import { type SyncedTable, syncedTableEntries } from "#exchange/syncedTables.ts"
 import { normalizePart } from "#model/blocks/block.ts"
 import { keyBetween } from "#model/blocks/orderKeys.ts"
 import { leaveRoom, needRoom, type Steps } from "../fairness/groupCommit.ts"
 import type { Row, SqlValue } from "../store/buckets.ts"
 import { perStore, type Store } from "../store/openStore.ts"
-import { type AccountSpaces, isOwnRow, mayWriteRow } from "../store/ownRows.ts"
+import { type AccountSpaces, freeId, isOwnRow, mayWriteRow } from "../store/ownRows.ts"
 import { storedColumns } from "../store/rowStore.ts"
 
 /** Who changed a row: the user, or the server to keep the data consistent. */
@@ -187,13 +186,10 @@ export const createRowDraft = (
     )
 
   const [spaceId = ""] = spaces.spaces
-  const ownId: RowDraft["ownId"] = (table, id) =>
-    mayWrite(table, id) ? id : ownId(table, ownIdIn(spaceId, id))
-
   return {
     read,
     mayWrite,
-    ownId,
+    ownId: (table, id) => freeId(spaceId, id, each => mayWrite(table, each)),
     readStored: (table, id) => entryOf(table, id).stored,
     isTaken: (table, id) => entryOf(table, id).isTaken,
     write: (table, row, author = "user") => {
