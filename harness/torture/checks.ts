@@ -3,7 +3,7 @@
 import Database from "better-sqlite3"
 import { ownIdIn } from "#exchange/deterministicIds.ts"
 import { blockToRow } from "#exchange/rowMappers.ts"
-import { incompleteExport } from "#exchange/serverTerms.ts"
+import { incompleteExport, serverStopped } from "#exchange/serverTerms.ts"
 import { syncedTables } from "#exchange/syncedTables.ts"
 import { treesFromRows } from "#exchange/treesFromRows.ts"
 import type { Block, BlockTree } from "#model/blocks/block.ts"
@@ -258,12 +258,15 @@ export const orphans = ({ db }: Store): string[] =>
     return ids.map(id => `The server has ${what}: ${id}`)
   })
 
+/** Exports that lack files, or that were running when the server crashed twice. Their owner is told, and can begin again. */
+const toldExports = [incompleteExport, serverStopped].map(error => `'${error}'`).join()
+
 export const failedPackages = ({ db }: Store, wasRestored: boolean): string[] =>
   db
     .prepare<[], string>(
       `SELECT 'import ' || id || ': ' || error FROM import_jobs WHERE error IS NOT NULL
       UNION SELECT 'export ' || id || ': ' || error FROM export_jobs
-      WHERE error IS NOT NULL AND error <> '${incompleteExport}'`,
+      WHERE error IS NOT NULL AND error NOT IN (${toldExports})`,
     )
     .pluck()
     .all()
