@@ -1,6 +1,7 @@
 /** Tells words from commands where no text has the focus. `wordOrCommand.ts` says what becomes of them. */
 
 export interface PressedKey {
+  /** Empty if the letter comes later by itself, as behind the dead key of an "ô" or from an input method. */
   readonly key: string
   /** In milliseconds. */
   readonly time: number

@@ -57,10 +57,7 @@ const areTasksSelected = (): boolean => {
 export const canBeTakenBack = (id: CommandId): boolean =>
   effects[id] !== undefined && !(id === "selTodo" && areTasksSelected())
 
-/**
- * Null if the key writes nothing. The letter is empty if it comes later by itself, as behind the dead key of an "ô" or
- * from an input method.
- */
+/** Null if the key writes nothing. */
 export const pressedLetter = (event: KeyboardEvent): PressedKey | null => {
   const isBegun = event.key === "Dead" || isComposingKey(event)
   if (event.isComposing || (!isBegun && event.key.length !== 1)) return null
@@ -138,7 +135,7 @@ const beginLineBelow = (): void => {
  * Types the text in place of the lines that were selected in this state, or beside them if the user hasn't chosen them.
  * What was done to them since is taken back, also without a text.
  */
-export const writeOverLines = (text: string, lines: OutlineState): void => {
+const writeOverLines = (text: string, lines: OutlineState): void => {
   const { selection, selectedList: ids } = lines
   before = null
   if (!selection) return
@@ -179,7 +176,8 @@ export const isLetterOfWord = (letter: PressedKey): boolean => {
 
 /** Writes what came by itself over the lines that were selected in this state, behind the letters before it. */
 export const writeComposed = (text: string, lines: OutlineState): void => {
-  const isRest = letters.at(-1)?.key === "" && before
-  if (!isRest) writeOverLines(text, lines)
-  else if (text) writeOverLines(textOf(letters) + text, before!)
+  const begun = before && letters.at(-1)?.key === "" ? textOf(letters) : ""
+  // Firefox ends an accent with an empty text, and writes the letter right behind.
+  if (begun && !text) return
+  writeOverLines(begun + text, begun ? before! : lines)
 }
