@@ -1,5 +1,5 @@
 /** The caret comes back to its letters, also if another device has changed the text around them meanwhile. */
-import { afterAll, beforeAll, test } from "vitest"
+import { afterAll, beforeAll, expect, test } from "vitest"
 import { newTableCells } from "#model/kinds/table.ts"
 import { openApp, outline, type TestApp } from "./browser.ts"
 import { shareDevice } from "./seedNotes.ts"
@@ -78,4 +78,26 @@ test.each([
   await page.waitForTimeout(300)
   await page.keyboard.type(" and butter")
   await text.getByText("Buy bread and butter").waitFor()
+})
+
+test("an open dialog keeps the keys when its control goes away, and gives them back when it closes", async () => {
+  const { page } = await showNotes([{ title: "Emma", lines: ["Chapter"] }])
+  const text = page.locator(outline)
+  const field = page.getByRole("dialog").locator("input:focus")
+  await text.getByText("Chapter").click()
+  await page.keyboard.press("Control+k")
+  await field.waitFor()
+  const isInDialog = await page.getByRole("dialog").evaluate(async dialog => {
+    const button = dialog.appendChild(document.createElement("button"))
+    button.focus()
+    button.remove()
+    await new Promise(requestAnimationFrame)
+    return dialog.contains(document.activeElement)
+  })
+  expect(isInDialog).toBe(true)
+  // As names do that one ends with Enter.
+  await field.evaluate(element => element.blur())
+  await page.keyboard.press("Escape")
+  await page.keyboard.type(" one")
+  await text.getByText("Chapter one").waitFor()
 })

@@ -48,8 +48,11 @@ const controlsInPlace = ({ around }: FocusPlace): readonly HTMLElement[] => {
   return now.matches(controls) ? [now as HTMLElement, ...inside] : inside
 }
 
-/** The last place in the page, and in each dialog or menu above it. The topmost is the last one. */
-const places = new Map<Element, FocusPlace>()
+/**
+ * The last place in the page, and in each dialog or menu above it; null once the user has left it, as by Escape. The
+ * topmost is the last one.
+ */
+const places = new Map<Element, FocusPlace | null>()
 
 const layerOf = (element: Element): Element => element.closest("body > *") ?? element
 
@@ -65,15 +68,13 @@ export const focusPageTop = (scroller: HTMLElement): void => {
 
 const goTo = (place: FocusPlace): void => {
   const { element, focusVisible, page, around } = place
-  const focus = (control: HTMLElement | null) =>
-    control?.focus({ preventScroll: true, focusVisible })
+  const focus = (control: HTMLElement) => control.focus({ preventScroll: true, focusVisible })
   if (element.isConnected) {
     if (page === shownPage()) focus(element)
     return
   }
-  focus(document.querySelector<HTMLElement>(attributeSelector("selectionField")))
   // Whoever uses a mouse or was typing looks for nothing there.
-  if (!isFree() || !focusVisible || isInText(element) || !element.matches(controls)) return
+  if (!focusVisible || isInText(element) || !element.matches(controls)) return
   if (page === shownPage() && !element.matches("a")) {
     for (const control of controlsInPlace(place)) if (isFree()) focus(control)
     return
@@ -82,18 +83,27 @@ const goTo = (place: FocusPlace): void => {
   if (scroller?.isConnected) focusPageTop(scroller as HTMLElement)
 }
 
+/** Gives the keys to the text with the caret, or to the selected lines. */
+const goToText = (): void => {
+  resumeWriting()
+  const field = document.querySelector<HTMLElement>(attributeSelector("selectionField"))
+  if (isFree()) field?.focus({ preventScroll: true })
+}
+
 /** Called when the focus may have gone away. */
 const look = (): void => {
-  const last = [...places.values()].at(-1)
-  if (!last || !isFree()) return
-  // The user has left the control, as by Escape.
-  if (last.element.isConnected) places.clear()
-  else resumeWriting()
-  for (const [layer, place] of [...places].reverse()) {
-    if (!isFree()) return
-    places.delete(layer)
-    goTo(place)
-  }
+  if (!isFree()) return
+  const layers = [...places.keys()]
+  const closed = layers.filter(layer => !layer.isConnected)
+  for (const layer of closed) places.delete(layer)
+  // An open dialog keeps the keys from what lies below it.
+  const top = layers.findLast(layer => layer.isConnected)
+  if (!top) return
+  const place = places.get(top)
+  places.set(top, null)
+  if (!closed.length && (!place || place.element.isConnected)) return
+  if (top.id === "root") goToText()
+  if (place && isFree()) goTo(place)
 }
 
 const remember = (target: EventTarget | null): void => {
