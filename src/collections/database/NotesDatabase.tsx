@@ -137,9 +137,9 @@ export const NotesDatabase = ({
   const filters = [...fixed, ...view.filters]
   const context = useQueryContext(undefined, inNote ? filters : noFilters)
   const all = useOutlineStore(({ objects }) => objects)
+  const place = [scope.classId, scope.tag, view.id].join()
   // Whoever sorts, filters or searches by keys gets the rows anew, too.
-  const place = JSON.stringify([scope.classId, scope.tag, view, q])
-  const pressed = useSteadyRows(all, place, root)
+  const pressed = useSteadyRows(all, JSON.stringify([place, view, q]), root)
   const query = useViewQuery(scope, filters, view, context, q, pressed)
   const isLoading = useOutlineStore(({ saveState }) => saveState === "loading")
   const { groups, properties, group, titleOf, liveTag, isListed } = query
