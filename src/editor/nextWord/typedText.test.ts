@@ -6,6 +6,7 @@ import { existingNote, writeTypedText } from "./typedText.ts"
 const page = vi.hoisted(() => {
   const target = new EventTarget()
   globalThis.addEventListener = target.addEventListener.bind(target)
+  vi.stubGlobal("document", Object.assign(target, { visibilityState: "hidden" }))
   return target
 })
 vi.mock("#data/bodies/bodyLoading.ts", () => ({ loadPart: async () => {} }))
@@ -27,17 +28,20 @@ test("what no caret has taken over comes behind the lines that the note has else
   }
 })
 
-test("what waits for its note is written when the page is closed, and not again once the note is there", async () => {
-  const apply = vi.spyOn(dataStore, "apply").mockClear().mockResolvedValue({ written: 1 })
-  let make = (_id: string) => {}
-  const id = new Promise<string>(resolve => {
-    make = resolve
-  })
-  const written = writeTypedText({ text: "soon" }, { id: () => id, idNow: () => "plan" })
-  expect(apply).not.toHaveBeenCalled()
-  page.dispatchEvent(new Event("pagehide"))
-  expect(apply.mock.calls).toMatchObject([[{ objectId: "plan", upserts: [{ part: "notes" }] }]])
-  make("plan")
-  await written
-  expect(apply).toHaveBeenCalledTimes(1)
-})
+test.each(["pagehide", "visibilitychange"])(
+  "what waits for its note is written at %s, and not again once the note is there",
+  async end => {
+    const apply = vi.spyOn(dataStore, "apply").mockClear().mockResolvedValue({ written: 1 })
+    let make = (_id: string) => {}
+    const id = new Promise<string>(resolve => {
+      make = resolve
+    })
+    const written = writeTypedText({ text: "soon" }, { id: () => id, idNow: () => "plan" })
+    expect(apply).not.toHaveBeenCalled()
+    page.dispatchEvent(new Event(end))
+    expect(apply.mock.calls).toMatchObject([[{ objectId: "plan", upserts: [{ part: "notes" }] }]])
+    make("plan")
+    await written
+    expect(apply).toHaveBeenCalledTimes(1)
+  },
+)

@@ -112,7 +112,8 @@ export const writeTypedText = async (
   }
 }
 
-// After the fields have given their text.
-atPageEnd("save", () => {
+const writeWhileLeaving = (): void => {
   for (const typed of [...unwritten]) void write(typed, typed.note.idNow)
-})
+}
+// After the fields have given their text. Phones end hidden pages without notice.
+atPageEnd("save", writeWhileLeaving, writeWhileLeaving)

@@ -15,7 +15,7 @@ import {
   type WrittenLine,
   writtenLine,
 } from "#editor/nextWord/firstField.ts"
-import { existingNote, writeBehind } from "#editor/nextWord/typedText.ts"
+import { existingNote, writeTypedText } from "#editor/nextWord/typedText.ts"
 import { dayOfTime } from "#model/dates/timeZone.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { livingNote, resolvePane } from "#model/store/outlineState.ts"
@@ -23,7 +23,14 @@ import { outlineStore } from "#model/store/outlineStore.ts"
 import { activeTabStore, setActiveTab } from "#outline/state/activeTabs.ts"
 import { atPageEnd } from "#shared/lib/pageEnd.ts"
 import { hasCoarsePointerOnly } from "#shared/lib/platform.ts"
-import { expectWords, makeNoteOf, offerCaret, type PagePlace, placeOfAddress } from "./pageCaret.ts"
+import {
+  expectWords,
+  makeNoteOf,
+  noteWith,
+  offerCaret,
+  type PagePlace,
+  placeOfAddress,
+} from "./pageCaret.ts"
 
 const { getState } = outlineStore
 
@@ -59,7 +66,9 @@ export const writeFirstWords = async ({ hash, at, text }: FirstWords): Promise<v
   const place = isTodaysAddress(hash) ? { title: dayOfTime(at) } : placeOfAddress(hash)
   const note = "objectId" in place && livingNote(getState(), place)
   const title = "title" in place ? place.title : dayOfTime(at)
-  await writeBehind(note || (await makeNoteOf(title)), { text })
+  const noteId = note || (await makeNoteOf(title))
+  // The record of the words goes as soon as their write is recorded, or a reload now would repeat them.
+  await new Promise<void>(kept => void writeTypedText({ text }, noteWith(noteId), kept))
 }
 
 /**

@@ -5,6 +5,7 @@
  */
 import { useEffect } from "react"
 import { flushSync } from "react-dom"
+import { objectPath } from "#core/navigation/links/linkForms.ts"
 import { dailyNoteDay, journalNotes } from "#core/navigation/notes/journalDays.ts"
 import { readAddress } from "#core/navigation/routes/createRouter.ts"
 import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
@@ -97,7 +98,7 @@ const atPageEndIn = (title: string): AwaitedNote => ({
     isKnown(title)() ? addToDraft(title, text) : storeFirstWords({ text }, addressOf(title)),
 })
 
-const noteWith = (objectId: string): AwaitedNote => ({
+export const noteWith = (objectId: string): AwaitedNote => ({
   id: async () => {
     if (!getState().objects.has(objectId)) await whenNotesRead()
     const id = livingNote(getState(), { objectId })
@@ -105,7 +106,7 @@ const noteWith = (objectId: string): AwaitedNote => ({
     return id
   },
   idNow: () => objectId,
-  keep: text => storeFirstWords({ text }),
+  keep: text => storeFirstWords({ text }, `#${objectPath(objectId)}`),
 })
 
 // The caret
