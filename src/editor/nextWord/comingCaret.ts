@@ -13,7 +13,7 @@
  */
 import type { EditorView } from "prosemirror-view"
 import { scrollByKey } from "#core/navigation/keys/scrollKeys.ts"
-import { journalNotes, routeDay } from "#core/navigation/notes/journalDays.ts"
+import { dailyNoteDay, journalNotes, routeDay } from "#core/navigation/notes/journalDays.ts"
 import type { RouterState } from "#core/navigation/routes/createRouter.ts"
 import { getRouter, isNoteOnItsWay } from "#core/navigation/routes/router.ts"
 import { objectIdOfPath } from "#core/navigation/routes/routes.ts"
@@ -22,6 +22,7 @@ import { areTitlesKnown } from "#data/objects/findObjects.ts"
 import { visibleBlockIds } from "#model/blocks/treeReading.ts"
 import { todayString } from "#model/dates/timeZone.ts"
 import { translate } from "#model/i18n/translate.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
 import {
   type EditingState,
   isPanelPane,
@@ -142,6 +143,17 @@ const leaveWithPage = ({ location }: RouterState, before: RouterState): void => 
 
 // Arriving
 
+/** While a day has two notes, the caret goes into the one that its page shows. */
+const isNoteFor = (page: string, shownId: string): boolean => {
+  const { objects, redirects } = outlineStore.getState()
+  const id = resolveRedirect(page, redirects)
+  const [day, shownDay] = [id, shownId].map(each => {
+    const note = objects.get(each)
+    return note && isLive(note) ? dailyNoteDay(note) : null
+  })
+  return id === shownId || (day !== null && day === shownDay)
+}
+
 /** Puts the caret into the text if that is there. The editor then takes the letters over. */
 const arrive = (isWriting = hasTypedAhead()): void => {
   const { editing } = outlineStore.getState()
@@ -154,7 +166,7 @@ const arrive = (isWriting = hasTypedAhead()): void => {
   // Lists of notes and tags open only once their names are there, and the next keys choose in them.
   if (!areTitlesKnown() && hasTrigger(field.value)) return
   const shown = resolvePane(outlineStore.getState(), notePane(to.pane))
-  if (!shown || shown.objectId !== page || isZoomComing(shown)) return
+  if (!shown || !page || !isNoteFor(page, shown.objectId) || isZoomComing(shown)) return
   enterText(to, shown, isWriting)
 }
 

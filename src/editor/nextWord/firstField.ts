@@ -93,7 +93,7 @@ export const makeFirstField = (): void => {
     focus()
   }
   const onAddress = () => {
-    if (isTaken()) return
+    if (isTaken() || location.hash === hash) return
     listening.abort()
     field.remove()
     makeFirstField()

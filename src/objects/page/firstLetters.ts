@@ -44,6 +44,8 @@ const expectWrittenLine = ({ objectId, line, tabs }: WrittenLine): void => {
 
 /** Called when the application starts. It takes over the first field. */
 export const expectFirstLetters = (): void => {
+  // The address may have changed a moment ago. The words stay with the one before, as its event says only later.
+  dispatchEvent(new Event("hashchange"))
   const line = writtenLine.read()
   writtenLine.write(null)
   const { hash } = location

@@ -7,13 +7,14 @@ import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
 import { isCaretComing } from "#editor/nextWord/comingCaret.ts"
+import { isBlankTree } from "#model/blocks/blockSpecs.ts"
 import { useToday } from "#model/dates/useToday.ts"
-import { isLive, isTouched } from "#model/objects/objectRecord.ts"
+import { isLive } from "#model/objects/objectRecord.ts"
 import { captureCaret } from "#model/store/outlineHooks.ts"
 import { isPanelPane, type OutlineState } from "#model/store/outlineState.ts"
 import { outlineStore, setEditing } from "#model/store/outlineStore.ts"
 import { useOutlineStore } from "#model/store/useOutlineStore.ts"
-import { expectDay } from "#objects/page/pageCaret.ts"
+import { expectDay, expectWords } from "#objects/page/pageCaret.ts"
 
 /**
  * The note of a day. If another device brings a second one, the note that has words stays on the screen, and when
@@ -27,13 +28,15 @@ export const useNoteOfDay = (date: string): string | null => {
     // Nothing can be saved, so the only note is the one that explains this.
     if (state.saveState === "memory") return homeObjectId()
     const shown = isOfDay(state) ? state.objects.get(last!) : undefined
-    const staysHere = shown !== undefined && isLive(shown) && isTouched(shown)
+    const tree = shown && state.trees.get(shown.id)
+    const staysHere = tree && isLive(shown) && !isBlankTree(tree)
     return staysHere ? shown.id : (journalNotes(state).get(date) ?? null)
   })
   useLayoutEffect(() => {
     setLast(noteId)
     const state = outlineStore.getState()
-    if (noteId !== last && isOfDay(state) && state.editing?.pane === "main") expectDay(date)
+    if (noteId !== last && isOfDay(state) && state.editing?.pane === "main")
+      void expectWords({ title: date })
   }, [noteId])
   return noteId
 }
