@@ -422,6 +422,20 @@ test("whoever writes in today's note while another device deletes it goes on in 
   await phone.locator(outline).getByText("Rain").waitFor()
 })
 
+test("whoever has only opened today's note writes in the new one when another device deletes it", async () => {
+  const { name, page: phone } = await showNotes([{ title: "Garden" }])
+  await goToToday(phone)
+  await write(phone, "Call Tom")
+  const laptop = await openJournal(await app.openDevice(name))
+  await laptop.locator(outline).getByText("Call Tom").waitFor()
+  // The caret waits behind the text.
+  await laptop.locator("textarea:focus").waitFor({ state: "attached" })
+  await deleteNote(phone)
+  await laptop.getByText("Call Tom").waitFor({ state: "detached" })
+  await laptop.keyboard.type("Rain")
+  await phone.locator(outline).getByText("Rain").waitFor()
+})
+
 test("a day that two devices began offline is one note with the words of both", async () => {
   const tomorrow = dayFromNow(1)
   const devices = await showOnTwo([{ title: "Garden" }])

@@ -143,15 +143,13 @@ const leaveWithPage = ({ location }: RouterState, before: RouterState): void => 
 
 // Arriving
 
-/** While a day has two notes, the caret goes into the one that its page shows. */
+/** A day can get another note while the caret is on its way, which then goes into the one that the page shows. */
 const isNoteFor = (page: string, shownId: string): boolean => {
   const { objects, redirects } = outlineStore.getState()
   const id = resolveRedirect(page, redirects)
-  const [day, shownDay] = [id, shownId].map(each => {
-    const note = objects.get(each)
-    return note && isLive(note) ? dailyNoteDay(note) : null
-  })
-  return id === shownId || (day !== null && day === shownDay)
+  const day = dailyNoteDay(objects.get(id))
+  const shown = objects.get(shownId)
+  return id === shownId || (day !== null && dailyNoteDay(shown) === day && isLive(shown!))
 }
 
 /** Puts the caret into the text if that is there. The editor then takes the letters over. */

@@ -6,7 +6,7 @@ import { navigateToHref } from "#core/navigation/routes/router.ts"
 import { ensureTodayOnceCaughtUp } from "#data/objects/datedNotes.ts"
 import { showSaveFailure } from "#data/objects/recordChanges.ts"
 import { homeObjectId } from "#data/sync/syncDatabase.ts"
-import { isCaretComing } from "#editor/nextWord/comingCaret.ts"
+import { hasTypedAhead, isCaretComing } from "#editor/nextWord/comingCaret.ts"
 import { isBlankTree } from "#model/blocks/blockSpecs.ts"
 import { useToday } from "#model/dates/useToday.ts"
 import { isLive } from "#model/objects/objectRecord.ts"
@@ -35,8 +35,10 @@ export const useNoteOfDay = (date: string): string | null => {
   useLayoutEffect(() => {
     setLast(noteId)
     const state = outlineStore.getState()
-    if (noteId !== last && isOfDay(state) && state.editing?.pane === "main")
-      void expectWords({ title: date })
+    const isHere = state.editing ? state.editing.pane === "main" : isCaretComing()
+    // Letters that wait for their line go into the new note by themselves.
+    if (noteId === last || !isOfDay(state) || !isHere || hasTypedAhead()) return
+    void expectWords({ title: date })
   }, [noteId])
   return noteId
 }
