@@ -11,6 +11,7 @@ import {
   openNote,
   outline,
   type TestApp,
+  titleField,
   waitUntilSaved,
   writeLine,
 } from "./browser.ts"
@@ -86,6 +87,21 @@ test("whoever searches before the application is there finds the words in the se
   await page.locator(outline).getByText("Soil").waitFor()
   await leaveForDay(page, "Soil")
   expect((await lines(page)).join()).not.toContain("gar")
+})
+
+test("what is typed behind an Enter in a search stands in the note that it opens, before anything is loaded", async () => {
+  const { page } = await showNotes([{ title: "Garden" }, { title: "Ann" }])
+  for (const title of ["Ann", "Reeds"]) {
+    await waitUntilSaved(page)
+    const letThrough = await holdCode(page, "*.js")
+    await page.reload({ waitUntil: "commit" })
+    await page.locator("textarea:focus").waitFor({ state: "attached" })
+    await page.keyboard.press("Control+k")
+    await page.keyboard.type(`${title}\nby the lake`)
+    await letThrough()
+    await page.locator(outline).getByText("by the lake").waitFor()
+    await expect.poll(() => titleField(page).inputValue()).toBe(title)
+  }
 })
 
 test("whoever searches before the text is there again keeps the search, and then writes on", async () => {

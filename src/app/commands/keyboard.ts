@@ -1,5 +1,6 @@
 /** Keys for commands of the application, if no editor, menu or dialog has handled them. */
 import { useEffect } from "react"
+import { flushSync } from "react-dom"
 import { openSettingsDialog } from "#core/navigation/dialogs/dialogStores.ts"
 import type { AppCommandId } from "#core/navigation/keys/commandTable.ts"
 import { scrollByKey } from "#core/navigation/keys/scrollKeys.ts"
@@ -37,10 +38,11 @@ import {
 } from "#shared/lib/domAttributes.ts"
 import { readKeyboardLayout } from "#shared/lib/keyboardLayout.ts"
 import { isComposingKey, onKeyLayer } from "#shared/lib/keyLayers.ts"
-import { isForPage, isInText, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
+import { isForPage, isPopupOpen, keyOwner } from "#shared/lib/keyOwner.ts"
 import { isInside, isOverlayOpen } from "#shared/lib/overlays.ts"
 import { pause } from "#shared/lib/pause.ts"
 import { desktopBridge, desktopHistoryStep, inDesktopShell } from "#shared/lib/platform.ts"
+import { typeHeldLines } from "#shared/lib/typeInField.ts"
 import { takeFirstKeys } from "../startup/firstKeys.ts"
 import { commands, isAppCommand, popupsAboveFind, runOrTell, subjectInView } from "./commands.ts"
 import { holdBackStrayKeys } from "./strayKeys.ts"
@@ -198,16 +200,16 @@ const handleKey = (event: KeyboardEvent): void => {
   else if (pageOnly.some(step => step(event))) event.preventDefault()
 }
 
-/** Runs a command that was pressed while the application was loading, and writes what was typed behind it. */
-const runFirstKeys = async (): Promise<void> => {
+/** Plays what was pressed while the application was loading: a command with a field, and what was typed behind it. */
+const playFirstKeys = async (): Promise<void> => {
+  // React can't draw the field at once while it is still drawing the application.
+  await pause(0)
   const [first, ...letters] = takeFirstKeys()
   const id = first && (singleKeyShortcutId(first, "page") ?? anywhereShortcutId(first))
   if (!id || !opensField.has(id)) return
-  document.body.dispatchEvent(new KeyboardEvent("keydown", first))
-  // By then the command has drawn its field.
-  await pause(0)
+  flushSync(() => document.body.dispatchEvent(new KeyboardEvent("keydown", first)))
   const text = letters.map(({ key }) => (key === "Enter" ? "\n" : key.length === 1 ? key : ""))
-  if (isInText(document.activeElement)) document.execCommand("insertText", false, text.join(""))
+  typeHeldLines(text.join(""))
 }
 
 const install = (): (() => void) => {
@@ -223,7 +225,7 @@ const install = (): (() => void) => {
   const endHolding = holdBackStrayKeys()
   const endKeeping = keepFocusPlace()
   const endKeys = onKeyLayer("page", handleKey, { composing: "pass" })
-  void runFirstKeys()
+  void playFirstKeys()
   return () => {
     listening.abort()
     endHolding()

@@ -5,12 +5,17 @@ import { combinationLabel } from "#core/navigation/keys/shortcutKeys.ts"
 import { navigateToHref, navigateToObject } from "#core/navigation/routes/router.ts"
 import { searchQuery } from "#core/navigation/routes/routes.ts"
 import { openInPanel } from "#core/navigation/tabs/panel.ts"
+import { findOrCreateTitled } from "#data/objects/byTitle.ts"
 import { liveObjects } from "#data/objects/findObjects.ts"
+import { toastFailure } from "#model/errors/issueText.ts"
 import { emitEvent } from "#model/events/eventsBus.ts"
 import { translate } from "#model/i18n/translate.ts"
 import { useLanguage } from "#model/i18n/useLanguage.ts"
+import { whenNotesRead } from "#model/store/outlineStore.ts"
 import { useOutlineStore, useStateStore } from "#model/store/useOutlineStore.ts"
 import { rankObjectsByTitle } from "#model/titles/nameMatching.ts"
+import { openWhileMade } from "#objects/page/openAndWrite.ts"
+import { openFound } from "#objects/page/pageCaret.ts"
 import {
   CommandEmpty,
   CommandGroup,
@@ -44,6 +49,17 @@ interface SearchDialogProps {
 
 interface PaletteProps extends SearchDialogProps {
   readonly runLater: (run: () => void) => void
+}
+
+/** Opens the note that the name will find or make once all notes are read. What is typed until then is text for it. */
+const openOnceRead = (name: string): void => {
+  const find = async () => {
+    await whenNotesRead()
+    const [found] = rankObjectsByTitle(liveObjects(), name, 1)
+    return (found?.object ?? (await findOrCreateTitled(name))).id
+  }
+  closeSearchDialog()
+  openWhileMade(name, find()).catch(toastFailure)
 }
 
 const PaletteHints = () => (
@@ -110,7 +126,8 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
     const isBeside = shift.current
     closeSearchDialog()
     if (isBeside) openInPanel(objectId, blockId)
-    else navigateToObject(objectId, blockId)
+    else if (blockId) navigateToObject(objectId, blockId)
+    else openFound(objectId)
   }
   const seeAll = () => {
     if (!query) return
@@ -147,8 +164,10 @@ const Palette = ({ appCommands, runLater }: PaletteProps) => {
     const isForAll = event.metaKey || event.ctrlKey
     const wasWaiting = isEarly && waitingEnter.current === query
     waitingEnter.current = null
-    // Whoever types on means a new note. This letter is the first one in it.
-    if (wasWaiting && !isReading && !isForAll && (isComposed || isCharacter(event.key))) takeFirst()
+    // Whoever types on is writing in the note already. This letter is the first one in it.
+    const isWriting = wasWaiting && !isForAll && (isComposed || isCharacter(event.key))
+    if (isWriting && isReading) openOnceRead(query)
+    else if (isWriting) takeFirst()
     if (event.key !== "Enter" || isComposed) return
     const isWaiting = isEarly && value === first
     if (!isForAll && !isWaiting) return

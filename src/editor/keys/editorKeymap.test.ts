@@ -216,10 +216,14 @@ test.each<readonly [before: string, key: string, undone: string, again: string]>
   else expect(editor.draw()).toBe(again)
 })
 
-test("an Enter or blank directly behind a divider's sign leaves nothing behind", () => {
-  const editor = new FakeEditor("--|")
-  for (const key of ["-", "Enter", "Enter"]) press(editor, key)
-  expect(editor.draw()).toBe("divider:\n\n|")
+test.each([
+  ["---{Enter}{Enter}", "divider:\n\n|"],
+  ["a{Enter}1. {Enter}b", "a\nb|"],
+  ["a{Enter}[] {Enter}b", "a\nb|"],
+])("an Enter directly behind a sign leaves no line that nobody wants: %j", (text, after) => {
+  const editor = new FakeEditor("|")
+  type(editor, text)
+  expect(editor.draw()).toBe(after)
 })
 
 test("Enter links an address, and one undo only removes the link", () => {

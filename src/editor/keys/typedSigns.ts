@@ -58,14 +58,15 @@ const beginsList = (press: KeyPress, sign: string): boolean => {
 }
 
 /**
- * Takes one blank or Enter directly behind a sign that has changed the block already, as many type it behind "---".
- * It would begin the text, or leave an empty line.
+ * Takes one blank directly behind a sign that has changed the block already, and one Enter behind that of a divider,
+ * which has made the next line. They would begin the text, or leave an empty line.
  */
-export const endSign = ({ atStart }: KeyPress): boolean => {
+export const endSign = ({ id, key, atStart }: KeyPress): boolean => {
   const newest = outlineStore.getState().undoStack.at(-1)
   const isBehind = atStart && newest !== undefined && newest.changes === lastConversion?.changes
-  if (isBehind) lastConversion = undefined
-  return isBehind
+  if (!isBehind || (key === "Enter" && id === lastConversion?.id)) return false
+  lastConversion = undefined
+  return true
 }
 
 /** The language of a fence, or null for texts such as "···and then". */

@@ -163,14 +163,31 @@ export const offerCaret = (place: PagePlace): void => {
 export const expectDay = (day: string): void => offerCaret({ title: day })
 
 /**
- * For a press that leads to today's page. Whoever was writing there goes on in the line. The page before must
- * still have its caret when it is left, so that this comes back with it.
+ * Leads to a page by a press or key behind which one may write at once. The page before must still have its caret
+ * when it is left, so that this comes back with it.
  */
-export const openToday = (): void => {
+const openToWrite = (open: () => void, place: PagePlace): void => {
   // Draws the popup with the link as closed, since it keeps the focus until then.
   flushSync(() => {})
-  navigateToHref("/journal")
-  if (!isCaretComing()) expectDay(todayString())
+  open()
+  if (!isCaretComing()) offerCaret(place)
+}
+
+/** Whoever was writing there goes on in the line. */
+export const openToday = (): void =>
+  openToWrite(() => navigateToHref("/journal"), { title: todayString() })
+
+/** Other texts are for reading first, and single keys are commands there. */
+const isForWriting = (noteId: string): boolean => {
+  const { objects, trees } = getState()
+  const tree = trees.get(noteId)
+  return !tree || isBlankTree(tree) || dailyNoteDay(objects.get(noteId)) === todayString()
+}
+
+/** For a note that was found by its name. The first letter can come before its page. */
+export const openFound = (objectId: string): void => {
+  if (isForWriting(objectId)) openToWrite(() => navigateToObject(objectId), { objectId })
+  else navigateToObject(objectId)
 }
 
 /** Whether nothing has the focus, in which case keys would be commands. */
@@ -178,22 +195,17 @@ const isNothingFocused = (): boolean =>
   document.activeElement === document.body && !getState().selection && !isCaretComing()
 
 /**
- * Offers the caret, however one comes to the page; only a single key leads to none. Other texts are for reading
- * first, and single keys are commands there. `place` is the id of the note, or a day or path without one. It is
- * null until the text is there.
+ * Offers the caret, however one comes to the page; only a single key leads to none. `place` is the id of the note,
+ * or a day or path without one. It is null until the text is there.
  */
 export const useCaretOfPage = (place: string | null): void =>
   useEffect(() => {
     if (!place) return
     const showCaret = () => {
-      const { objects, trees } = getState()
-      const tree = trees.get(place)
-      const isToday = dailyNoteDay(objects.get(place)) === todayString()
-      const isForWriting = !tree || isBlankTree(tree) || isToday
-      // One was offered while the application was starting.
-      if (!isForWriting && isCaretWaiting()) leaveComingCaret()
-      if (!isForWriting || !isNothingFocused() || isAfterCommand()) return
-      offerCaret(tree ? { objectId: place } : { title: place })
+      // One was offered before the text was there.
+      if (!isForWriting(place) && isCaretWaiting()) leaveComingCaret()
+      if (!isForWriting(place) || !isNothingFocused() || isAfterCommand()) return
+      offerCaret(getState().trees.has(place) ? { objectId: place } : { title: place })
     }
     // The editor leaves the page before only now.
     const timer = setTimeout(showCaret)

@@ -3,8 +3,7 @@ import { flushSync } from "react-dom"
 import { translate } from "#model/i18n/translate.ts"
 import { afterWord, makeHiddenField } from "#shared/lib/hiddenField.ts"
 import { isComposingKey } from "#shared/lib/keyLayers.ts"
-import { isInside } from "#shared/lib/overlays.ts"
-import { typeInField } from "#shared/lib/typeInField.ts"
+import { typeHeldLines } from "#shared/lib/typeInField.ts"
 
 interface AwaitedModule {
   /** Resolves when the module has loaded or has failed to load. */
@@ -22,12 +21,6 @@ interface HeldKeysProps {
   readonly isDialog?: boolean
   /** Closes the dialog when Escape is pressed before it has loaded. */
   readonly close?: (() => void) | undefined
-}
-
-/** Presses Enter in a field, after the field has drawn its answer to the text that was just inserted. */
-const pressEnter = async (field: Element): Promise<void> => {
-  await new Promise(resolve => setTimeout(resolve))
-  if (document.activeElement === field) typeInField(field, "\n")
 }
 
 /**
@@ -57,17 +50,12 @@ export const HeldKeys = ({ module, show, isDialog = false, close }: HeldKeysProp
       if (isOver) return
       isOver = true
       const { value } = field
-      const text = value.replace(/\n$/, "")
-      module.heldText = module.loaded() ? "" : text
+      const isLoaded = module.loaded() !== null
+      module.heldText = isLoaded ? "" : value.replace(/\n$/, "")
       // Drawn at once, together with the effect that gives it the focus: no key can come in between.
       flushSync(show)
       field.remove()
-      const { activeElement } = document
-      if (!text || !activeElement || !isInside(activeElement, ["input", "textarea"])) return
-      document.execCommand("insertText", false, text)
-      // After Enter, more text may have been typed. Then the user sees all of it in the
-      // field, and nothing is sent.
-      if (text !== value && !text.includes("\n")) void pressEnter(activeElement)
+      if (isLoaded) typeHeldLines(value)
     }
     const load = async () => {
       await module.preload()

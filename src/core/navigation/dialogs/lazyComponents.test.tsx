@@ -104,7 +104,7 @@ test("what nobody has opened fails without a word and comes with the server", as
 
 test("what is typed before a dialog has loaded is for its field", async () => {
   document.body.replaceChildren(container)
-  const insert = vi.fn(() => true)
+  const insert = vi.fn((..._given: unknown[]) => true)
   Object.assign(document, { execCommand: insert })
   const isOpen = true
   let finishLoading = () => {}
@@ -125,12 +125,12 @@ test("what is typed before a dialog has loaded is for its field", async () => {
   await act(() => loading)
   expect(document.activeElement).toBe(held)
   held.dispatchEvent(new CompositionEvent("compositionend", { bubbles: true }))
-  // Enter begins a new line in the field out of sight.
-  held.value = "note\n"
+  // Enter begins a new line in the field out of sight. Here nothing answers it.
+  held.value = "note\nbehind"
   const keys: string[] = []
-  document.addEventListener("keydown", ({ key }) => keys.push(key), { once: true })
-  await act(() => vi.waitFor(() => expect(keys).toEqual(["Enter"])))
-  expect(insert).toHaveBeenCalledWith("insertText", false, "note")
+  document.addEventListener("keydown", ({ key }) => keys.push(key))
+  await act(() => vi.waitFor(() => expect(keys).toEqual(["n", "Enter", "b"])))
+  expect(insert.mock.calls.map(([, , text]) => text)).toEqual(["note", "behind"])
   expect(document.activeElement?.id).toBe("field")
 })
 
