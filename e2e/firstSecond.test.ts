@@ -10,6 +10,7 @@ import {
   openApp,
   openNote,
   outline,
+  showPlace,
   type TestApp,
   titleField,
   waitUntilSaved,
@@ -68,6 +69,23 @@ test("what is typed before the application is there stays with the address that 
     await goTo(page, "/journal")
     await page.locator(outline).getByText("for today").waitFor()
   }
+})
+
+test("what is typed while the notes are still being read stays in its note when one goes to another", async () => {
+  const notes = [{ title: "Garden", lines: [[]] }, { title: "Aside" }]
+  const { page, ids } = await showNotes(notes, "Aside")
+  await showPlace(page, `/o/${ids.Garden}`)
+  await waitUntilSaved(page)
+  const letThrough = await holdCode(page, "worker-*.js")
+  await page.reload()
+  await page.locator("textarea:focus").waitFor({ state: "attached" })
+  await page.locator("[data-scroll]").waitFor()
+  await page.keyboard.type("Soil")
+  await goTo(page, `/o/${ids.Aside}`)
+  await letThrough()
+  await page.locator(outline).getByText("A line").waitFor()
+  await goTo(page, `/o/${ids.Garden}`)
+  await expect.poll(() => lines(page)).toContain("Soil")
 })
 
 test("whoever searches before the application is there finds the words in the search, not in the day", async () => {

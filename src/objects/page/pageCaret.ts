@@ -118,7 +118,7 @@ export const noteWith = (objectId: string): AwaitedNote => ({
 export const expectWords = async (place: PagePlace, isAsked = false): Promise<void> => {
   const to = { pane: "main", line: "end" } as const
   if ("objectId" in place) {
-    expectCaret(noteWith(place.objectId), { to })
+    expectCaret(noteWith(place.objectId), { to, page: place.objectId })
     return
   }
   const { title } = place
