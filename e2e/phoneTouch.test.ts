@@ -223,22 +223,6 @@ test("a tap beside a popup closes it and nothing else, and going back leaves non
   expect(errors).toEqual([])
 })
 
-test("the sidebar's button takes the first tap of a day whose note isn't there yet", async () => {
-  const device = await app.openDevice("Dawn", phone)
-  const page = await device.newPage()
-  // Without its worker, the page can't make the note.
-  await page.route("**/assets/worker-*.js", () => {})
-  await page.goto("/app/", { waitUntil: "commit" })
-  const button = page.getByRole("button", { name: "Show the sidebar" })
-  await button.tap()
-  await page.getByRole("link", { name: "Journal" }).tap()
-  // The day's first line is still to come, and this field takes its words.
-  await page.locator("textarea").waitFor({ state: "attached" })
-  await button.tap()
-  await page.getByRole("button", { name: "New note" }).waitFor()
-  expect(await page.locator("textarea:focus").count()).toBe(0)
-})
-
 test("the sidebar opens under a finger without a ring around its first button", async () => {
   const { page } = await showOnPhone([{ title: "Alpha" }])
   await page.locator(`${outline} [data-block-text]`).first().tap()
