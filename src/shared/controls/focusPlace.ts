@@ -56,7 +56,7 @@ const places = new Map<Element, FocusPlace | null>()
 
 const layerOf = (element: Element): Element => element.closest("body > *") ?? element
 
-const isFree = (): boolean => document.hasFocus() && document.activeElement === document.body
+const isFree = (): boolean => document.activeElement === document.body
 
 /** Lets the Tab key go on from the top of the page, without focusing anything. */
 export const focusPageTop = (scroller: HTMLElement): void => {
