@@ -1,5 +1,5 @@
 /**
- * Whoever comes to today's page, or to a page without text, can write at once: a caret waits there, and what one
+ * Whoever comes to a day, or to a page without text, can write at once: a caret waits there, and what one
  * types becomes a new line at the end. The line is only made with the first letter, so that reading changes
  * nothing, and so is the note of a day or path that has none yet.
  */
@@ -181,7 +181,7 @@ export const openToday = (): void =>
 const isForWriting = (noteId: string): boolean => {
   const { objects, trees } = getState()
   const tree = trees.get(noteId)
-  return !tree || isBlankTree(tree) || dailyNoteDay(objects.get(noteId)) === todayString()
+  return !tree || isBlankTree(tree) || dailyNoteDay(objects.get(noteId)) !== null
 }
 
 /** For a note that was found by its name. The first letter can come before its page. */
